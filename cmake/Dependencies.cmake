@@ -1,0 +1,38 @@
+# Every outside library, found once. tools/setup installs them.
+set(TALVO_DEPS "$ENV{TALVO_DEPS}" CACHE PATH "Where tools/setup unpacked ONNX Runtime and nanobind")
+if(NOT TALVO_DEPS)
+  set(TALVO_DEPS /opt/talvo-deps)
+endif()
+list(APPEND CMAKE_PREFIX_PATH ${TALVO_DEPS}/usr)
+
+find_package(Threads REQUIRED)
+find_package(spdlog REQUIRED)
+find_package(fmt REQUIRED)
+find_package(nlohmann_json REQUIRED)
+find_package(tl-expected REQUIRED)
+find_package(CURL REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_package(HDF5 REQUIRED COMPONENTS C)
+find_package(CpuFeatures REQUIRED)
+find_package(date REQUIRED)
+find_package(ICU REQUIRED COMPONENTS uc)
+find_package(tg_owt REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+find_package(PkgConfig REQUIRED)
+foreach(package samplerate libzstd libzip libpcre2-8 cpp-httplib)
+  pkg_check_modules(${package} REQUIRED IMPORTED_TARGET ${package})
+endforeach()
+
+# Another Python may come first on the PATH; the system's has the headers, NumPy, h5py and onnx.
+set(Python_EXECUTABLE /usr/bin/python3)
+find_package(Python REQUIRED COMPONENTS Interpreter Development.Module)
+find_package(nanobind REQUIRED CONFIG)
+
+add_library(onnxruntime SHARED IMPORTED)
+set_target_properties(onnxruntime PROPERTIES
+  IMPORTED_LOCATION ${TALVO_DEPS}/usr/lib/libonnxruntime.so.1
+  IMPORTED_SONAME libonnxruntime.so.1
+  INTERFACE_INCLUDE_DIRECTORIES ${TALVO_DEPS}/usr/include/onnxruntime)

@@ -1,0 +1,91 @@
+# talvo_folder([DEPENDS targets...] [THREADS])
+#
+# Declares the code of the current folder: every *.cpp becomes part of a static library named after the
+# folder (engine/audio is engine_audio, cloud/src/user/v3 is cloud_user_v3), and every *_test.cpp part of
+# a test program beside it (engine_audio_test). New files are picked up by themselves. THREADS marks
+# tests that start threads: they also run under ThreadSanitizer.
+#
+# A folder's headers are included from the root of its half: engine/audio/ring.h is "audio/ring.h",
+# cloud/src/utils/json.h is "utils/json.h", tests/support/x.h is "support/x.h".
+include(GoogleTest)
+
+add_library(heavy_headers OBJECT ${CMAKE_CURRENT_LIST_DIR}/precompiled.cpp)
+target_link_libraries(heavy_headers PUBLIC fmt::fmt nlohmann_json::nlohmann_json tl::expected spdlog::spdlog_header_only)
+target_precompile_headers(heavy_headers PRIVATE ${CMAKE_CURRENT_LIST_DIR}/precompiled.h)
+
+add_library(heavy_test_headers OBJECT ${CMAKE_CURRENT_LIST_DIR}/precompiled.cpp)
+target_link_libraries(heavy_test_headers PUBLIC heavy_headers GTest::gmock)
+# Position independence is left to the compiler's default for programs, so that they can share this header.
+set_target_properties(heavy_test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
+target_precompile_headers(heavy_test_headers PRIVATE ${CMAKE_CURRENT_LIST_DIR}/precompiled.h <gmock/gmock.h> <gtest/gtest.h>)
+
+add_custom_target(all_tests)
+add_custom_target(threaded_tests)
+
+function(talvo_folder)
+  cmake_parse_arguments(PARSE_ARGV 0 arg "THREADS" "" "DEPENDS")
+
+  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REGEX REPLACE "^cloud/src" "cloud" name ${path})
+  string(REPLACE "/" "_" name ${name})
+  string(REGEX MATCH "^(cloud/src|[^/]+)" root ${path})
+
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  list(REMOVE_ITEM sources ${tests} "")
+
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    set(scope PUBLIC)
+    target_precompile_headers(${name} REUSE_FROM heavy_headers)
+  else()
+    add_library(${name} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/${root} ${CMAKE_SOURCE_DIR}/include)
+  target_link_libraries(${name} ${scope}
+    ${arg_DEPENDS} fmt::fmt nlohmann_json::nlohmann_json tl::expected spdlog::spdlog_header_only Threads::Threads)
+
+  if(tests)
+    set(threads "")
+    if(arg_THREADS)
+      set(threads THREADS)
+    endif()
+    talvo_test(${name}_test SOURCES ${tests} DEPENDS ${name} ${threads})
+  endif()
+endfunction()
+
+# talvo_test(name SOURCES files... [DEPENDS targets...] [THREADS]): a GoogleTest program of its own.
+function(talvo_test name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS" "" "SOURCES;DEPENDS")
+  add_executable(${name} ${arg_SOURCES})
+  set_target_properties(${name} PROPERTIES POSITION_INDEPENDENT_CODE OFF)
+  target_precompile_headers(${name} REUSE_FROM heavy_test_headers)
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  target_link_libraries(${name} PRIVATE ${arg_DEPENDS} GTest::gmock_main)
+  set(label "plain")
+  add_dependencies(all_tests ${name})
+  if(arg_THREADS)
+    set(label "threads")
+    add_dependencies(threaded_tests ${name})
+  endif()
+  set(suppressions "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread_sanitizer.supp")
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST
+    PROPERTIES LABELS ${label} TIMEOUT 120 ENVIRONMENT ${suppressions})
+endfunction()
+
+# talvo_shared_library(target NAME lib FOLDERS targets...): one shared library made of whole folders.
+# What is exported is what the code marks so; the symbols of linked-in archives stay inside.
+function(talvo_shared_library target)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "NAME" "FOLDERS")
+  add_library(${target} SHARED ${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp)
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME ${arg_NAME})
+  foreach(folder ${arg_FOLDERS})
+    target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${folder}>)
+  endforeach()
+  target_link_options(${target} PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/exports.map)
+  set_target_properties(${target} PROPERTIES LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/exports.map)
+  if(NOT TALVO_SANITIZE)
+    target_link_options(${target} PRIVATE -Wl,-z,defs)
+  endif()
+endfunction()
