@@ -75,14 +75,16 @@ function(talvo_test name)
 endfunction()
 
 # talvo_shared_library(target NAME lib FOLDERS targets...): one shared library made of whole folders.
-# What is exported is what the code marks so; the symbols of linked-in archives stay inside.
+# Every object of these folders goes in, also those that only register themselves; other folders they need
+# are linked as usual. What is exported is what the code marks so.
 function(talvo_shared_library target)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "NAME" "FOLDERS")
   add_library(${target} SHARED ${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp)
   set_target_properties(${target} PROPERTIES OUTPUT_NAME ${arg_NAME})
   foreach(folder ${arg_FOLDERS})
-    target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${folder}>)
+    target_sources(${target} PRIVATE $<TARGET_OBJECTS:${folder}>)
   endforeach()
+  target_link_libraries(${target} PRIVATE ${arg_FOLDERS})
   target_link_options(${target} PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/exports.map)
   set_target_properties(${target} PROPERTIES LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/exports.map)
   if(NOT TALVO_SANITIZE)

@@ -1,4 +1,4 @@
-// Names of the library's error codes.
+// Error codes with their names, and what the model interfaces do by default.
 #include "mirvane/mirvane.h"
 
 namespace talvo::nn {
@@ -26,5 +26,22 @@ std::string_view to_string(ErrorCode code) {
   }
   return "UNKNOWN_ERROR";
 }
+
+Exception::Exception(ErrorCode code) : std::runtime_error(std::string(to_string(code))), code_(code) {}
+Exception::~Exception() = default;
+
+IModel::~IModel() = default;
+
+bool ISTT::SetActiveDecoder(DecoderType) {
+  return false;
+}
+void ISTT::LoadITN(const std::string&, const std::string&) {}
+void ISTT::LoadPnCModel(const std::string&, const std::string&) {}
+
+void IVadProcessor::SetMaxSegmentDurationMs(std::uint32_t) {}
+void IVadProcessor::SetOffsetHoldMs(std::uint32_t) {}
+void IVadProcessor::SetOffsetHoldCliffMs(std::uint32_t, std::uint32_t) {}
+void IVadProcessor::SetOnSpeechDetectedCallback(std::function<void()>) {}
+void IVadProcessor::ResetStates() {}
 
 }  // namespace talvo::nn

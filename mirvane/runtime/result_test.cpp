@@ -10,5 +10,26 @@ TEST(ErrorCode, NamesEveryCodeAndNoOther) {
   for (int unused : {-1, 3, 10}) EXPECT_EQ(to_string(static_cast<ErrorCode>(unused)), "UNKNOWN_ERROR");
 }
 
+TEST(Result, HoldsAValueOrACodeAndNeverBoth) {
+  const Result<std::string> text("a");
+  EXPECT_TRUE(text.ok());
+  EXPECT_EQ(text.value(), "a");
+  EXPECT_THROW(text.error(), std::bad_variant_access);
+  EXPECT_THROW(Result<void>().error(), std::bad_variant_access);
+
+  const Result<std::string> failed(ErrorCode::INVALID_METADATA);
+  EXPECT_FALSE(failed.ok());
+  EXPECT_EQ(failed.error(), ErrorCode::INVALID_METADATA);
+  EXPECT_THROW(failed.value(), std::bad_variant_access);
+}
+
+TEST(Exception, IsARuntimeErrorNamedAfterItsCode) {
+  try {
+    throw Exception(ErrorCode::MODEL_KEY_NOT_FOUND);
+  } catch (const std::runtime_error& error) {
+    EXPECT_STREQ(error.what(), "MODEL_KEY_NOT_FOUND");
+  }
+}
+
 }  // namespace
 }  // namespace talvo::nn
