@@ -1,0 +1,7 @@
+"""The models of the tests in this folder: the examples in the manual of model_file.py, which so can't go stale."""
+import textwrap
+
+import model_file
+
+examples = model_file.__doc__.partition('To copy from:\n')[2]
+exec('from model_file import *\n' + textwrap.dedent(examples))
