@@ -15,9 +15,11 @@ functions below build the usual trees. To copy from:
     # Two model keys with a graph that changes nothing, and a metadata document.
     write('copy.hdf5', metadata(Version='1'), model('a', op('CopyOp')), model('b', op('CopyOp')))
 
-    # A packaged noise-cancellation model that halves the sound. The file's name matters to the catalogue.
-    write('OB-NC1.9.ONNX.hdf5', model('snc_model', onnx(lambda x: 0.5 * x)),
+    # A folder of noise-cancellation models, named as the model catalogue wants them: one halves the sound, one
+    # really suppresses noise.
+    write('packaged/OB-NC1.9.ONNX.hdf5', model('snc_model', onnx(lambda x: 0.5 * x)),
           metadata(BufferSizeMilliSeconds=50, models={'snc_model': {}}))
+    write('packaged/OB-NC1.10.ONNX.hdf5', *noise_suppressor(block_ms=50))  # from noise_suppressor.py
 
     # Recurrent state: the input h is fed back from the output h_out. See network.py for what a network can be.
     write('counter.hdf5', model('a', onnx(lambda x, h: {'y': x + h, 'h_out': h + 1}, total_trims=5)))
@@ -56,6 +58,7 @@ functions below build the usual trees. To copy from:
     write('endless.hdf5', model('a', op('DynamicSequentialOp', link('/models/a/model'))))
 """
 import json
+from pathlib import Path
 
 import h5py
 import numpy as np
@@ -74,7 +77,8 @@ link = h5py.SoftLink
 
 
 def write(name, *trees):
-    """Writes the merged trees as the model file `name`, in the current folder."""
+    """Writes the merged trees as the model file `name`, a path from the current folder."""
+    Path(name).parent.mkdir(parents=True, exist_ok=True)
     with h5py.File(name, 'w') as file:
         _fill(file, _merged(*trees))
 

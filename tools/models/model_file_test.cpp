@@ -89,7 +89,8 @@ TEST(ModelFile, NestsOperators) {
 
 TEST(ModelFile, HoldsNetworksThatRun) {
   const std::array<float, 3> block{1, 2, 3};
-  BareNetwork halved(ReadBytes(File("OB-NC1.9.ONNX"), "models/snc_model/model/model_graph"), block.size());
+  BareNetwork halved(ReadBytes(File("packaged/OB-NC1.9.ONNX"), "models/snc_model/model/model_graph"),
+                     block.size());
   EXPECT_THAT(halved.Run(block), ElementsAre(0.5, 1, 1.5));
 
   BareNetwork counter(ReadBytes(File("counter"), "models/a/model/model_graph"), block.size());
