@@ -42,8 +42,13 @@ functions below build the usual trees. To copy from:
     # Speech to text with both decoders, and a normaliser in the same file that writes "a" as "1".
     write('speech.hdf5', model('en', op('CopyOp'), **decoders(['a'], {'a': 0})), normaliser('itn', {'a': '1'}))
 
-    # Text models: network, vocabulary, configuration.
-    write('end.hdf5', text_model('eoc', lambda input_ids: [[0.98]], ['[PAD]', '[UNK]', '[CLS]', '[SEP]', 'bye']))
+    # Text models: network, vocabulary, configuration. One is sure that the call ends; one puts a full stop after
+    # every "bye", the word with the id 4.
+    vocabulary = ['[PAD]', '[UNK]', '[CLS]', '[SEP]', 'bye']
+    write('end.hdf5', text_model('eoc', lambda input_ids: [[0.98]], vocabulary))
+    write('stops.hdf5', text_model(
+        'pnc', lambda input_ids: input_ids.Reshape([1, -1, 1]).Equal(4).Cast(to='float32') * [-1.0, 1.0],
+        vocabulary, config={'punct_label_ids': {'O': 0, '.': 1}}))
 
     # Enrolled speakers: one embedding per row, and the rows that may be drawn.
     write('enrolled.hdf5', model('a', onnx(lambda x, speaker_embedding: x + speaker_embedding[0:1])),
@@ -107,7 +112,7 @@ def onnx(function, total_trims=None, num_threads=None, **network_arguments):
 
 
 def shared(name, datasets):
-    """A network that belongs to the whole file; `datasets` is what openvino() gives, or {'model_graph': network(...)}."""
+    """A network of the whole file. `datasets` is {'model_graph': network(...)}, or what openvino() gives."""
     return {'onnx_models': {name: datasets}}
 
 

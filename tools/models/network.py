@@ -78,7 +78,7 @@ def scan(step, states, *sequences):
     """
     arguments = [Value(value.dtype) for value in (*states, *sequences)]
     results = [as_value(result) for result in step(*arguments)]
-    body = _graph({f'{results[i].name}_{i}': result for i, result in enumerate(results)})
+    body = _graph({f'{result.name}_{i}': result for i, result in enumerate(results)})
     for argument in arguments:
         body.input.append(helper.make_tensor_value_info(argument.name, _element_type(argument.dtype), None))
     node = Node('Scan', (*states, *sequences), {'body': body, 'num_scan_inputs': len(sequences)})
@@ -163,7 +163,7 @@ def _apply(operator, *inputs, **attributes):
     kinds = [schema.inputs[min(i, len(schema.inputs) - 1)].typeStr for i in range(len(inputs))]
     known.update({kind: value.dtype for kind, value in zip(kinds, inputs) if isinstance(value, Value)})
     inputs = [None if value is None else as_value(value, known.get(kind)) for kind, value in zip(kinds, inputs)]
-    dtype = known.get(schema.outputs[0].typeStr, 'float32')
+    dtype = known.get(schema.outputs[0].typeStr) or 'float32'
     if 'to' in attributes:
         dtype = str(np.dtype(attributes['to']))
         attributes['to'] = _element_type(dtype)

@@ -59,7 +59,7 @@ TEST(NoiseSuppressor, GivesCleanSpeechBackAfterItsDelay) {
     power += speech[i] * speech[i];
     error += std::pow(result[i + kDelay] - speech[i], 2);
   }
-  EXPECT_LT(error, 0.01 * power);  // a shift by one sample alone makes 0.04
+  EXPECT_LT(error, 0.01 * power);  // a shift by one sample alone makes 0.18
 }
 
 TEST(NoiseSuppressor, SoundsTheSameInBlocksOfAnyLength) {
