@@ -20,6 +20,5 @@
 #include <vector>
 
 #include <fmt/format.h>
-#include <spdlog/spdlog.h>
 #include <nlohmann/json.hpp>
 #include <tl/expected.hpp>
