@@ -1,0 +1,17 @@
+#include "utils/json/json.h"
+
+#include <nlohmann/json.hpp>
+
+namespace talvo_sdk::json {
+
+std::optional<Error> read(std::string_view text, const Type& type, void* value) {
+  Document document(text);
+  if (!document.error()) type.read(document.root(), value);
+  return document.error();
+}
+
+Any parse_written(std::string_view text) {
+  return Any::parse(text);
+}
+
+}  // namespace talvo_sdk::json

@@ -1,0 +1,116 @@
+#include "utils/json/writer.h"
+
+#include <charconv>
+#include <cmath>
+#include <iterator>
+
+#include <fmt/format.h>
+#include <unicode/utf8.h>
+
+namespace talvo_sdk::json {
+
+void append_quoted(std::string& out, std::string_view text) {
+  out += '"';
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t begin = at;
+    UChar32 character;
+    U8_NEXT(text.data(), at, text.size(), character);
+    if (character < 0) {
+      out += "\uFFFD";
+    } else if (character == '"' || character == '\\') {
+      out += {'\\', text[begin]};
+    } else if (character >= 0x20) {
+      out.append(text, begin, at - begin);
+    } else if (character >= '\b' && character <= '\r' && character != '\v') {
+      out += {'\\', "btn?fr"[character - '\b']};
+    } else {
+      fmt::format_to(std::back_inserter(out), "\\u{:04x}", character);
+    }
+  }
+  out += '"';
+}
+
+void append_number(std::string& out, double value) {
+  if (!std::isfinite(value)) {
+    out += "null";
+    return;
+  }
+  const double size = std::abs(value);
+  const bool plain = size == 0 || (size >= 1e-5 && size < 1e16);
+  char buffer[32];
+  char* const end = std::to_chars(std::begin(buffer), std::end(buffer), value,
+                                  plain ? std::chars_format::fixed : std::chars_format::scientific)
+                        .ptr;
+  std::string digits(std::begin(buffer), end);
+  if (plain) {
+    if (digits.find('.') == std::string::npos) digits += ".0";
+  } else if (const std::size_t exponent = digits.find('e') + 2; digits[exponent] == '0') {
+    digits.erase(exponent, 1);
+  }
+  out += digits;
+}
+
+// A comma is due unless this is the first value of the text or in its container, or follows its key. No value
+// ends in any of these characters: a string ends in its quotation mark.
+void Writer::separate() {
+  if (!text_.empty() && std::string_view("{[:").find(text_.back()) == std::string_view::npos) text_ += ',';
+}
+
+void Writer::null() {
+  separate();
+  text_ += "null";
+}
+
+void Writer::boolean(bool value) {
+  separate();
+  text_ += value ? "true" : "false";
+}
+
+void Writer::integer(std::int64_t value) {
+  separate();
+  text_ += fmt::format_int(value).c_str();
+}
+
+void Writer::natural(std::uint64_t value) {
+  separate();
+  text_ += fmt::format_int(value).c_str();
+}
+
+void Writer::number(double value) {
+  separate();
+  append_number(text_, value);
+}
+
+void Writer::text(std::string_view value) {
+  separate();
+  append_quoted(text_, value);
+}
+
+void Writer::begin_array() {
+  separate();
+  text_ += '[';
+}
+
+void Writer::end_array() {
+  text_ += ']';
+}
+
+void Writer::begin_object() {
+  separate();
+  text_ += '{';
+}
+
+void Writer::key(std::string_view key) {
+  text(key);
+  text_ += ':';
+}
+
+void Writer::end_object() {
+  text_ += '}';
+}
+
+void Writer::fail(std::string_view message) {
+  if (error_.empty()) error_ = message;
+}
+
+}  // namespace talvo_sdk::json
