@@ -45,4 +45,22 @@ std::string to_text(Instant instant, const Form& form = {});
 // exactly one of the system's time zones. It comes from servers, so it is never used as a path.
 Expected<std::chrono::minutes, std::string> utc_offset(std::string_view zone, Instant instant);
 
+// Makes instants members of JSON records (utils/json/json.h). Templates, so that this folder needs no JSON.
+template <typename Value>
+void read_json(const Value& in, Instant& instant) {
+  if (const auto parsed = parse(in.text())) {
+    instant = *parsed;
+  } else {
+    in.fail(parsed.error());
+  }
+}
+template <typename Writer>
+void write_json(Writer& out, const Instant& instant) {
+  out.text(to_text(instant));
+}
+template <typename DebugText>
+void write_debug(DebugText& out, const Instant& instant) {
+  out.text += to_text(instant);
+}
+
 }  // namespace talvo_sdk::times

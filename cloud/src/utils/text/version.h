@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "utils/expected.h"
 
@@ -28,5 +29,23 @@ struct Version {
   std::strong_ordering operator<=>(const Version& other) const;
   bool operator==(const Version& other) const = default;
 };
+
+// Makes versions members of JSON records, like instants (times.h).
+template <typename Value>
+void read_json(const Value& in, Version& version) {
+  if (auto parsed = Version::parse(in.text())) {
+    version = std::move(*parsed);
+  } else {
+    in.fail(parsed.error());
+  }
+}
+template <typename Writer>
+void write_json(Writer& out, const Version& version) {
+  out.text(version.to_string());
+}
+template <typename DebugText>
+void write_debug(DebugText& out, const Version& version) {
+  out.text += version.to_string();
+}
 
 }  // namespace talvo_sdk::text

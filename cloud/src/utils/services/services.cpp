@@ -1,0 +1,98 @@
+// The built-in addresses and the file that replaces them.
+#include "utils/services/services.h"
+
+#include <curl/curl.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <fstream>
+#include <memory>
+#include <string_view>
+
+#include "utils/json/json.h"
+
+namespace talvo_sdk::services {
+namespace {
+
+// In the order of the enumerations.
+constexpr std::array<std::string_view, 7> kServices = {"account",   "identity", "events", "transcripts",
+                                                       "dashboard", "legacy",   "config"};
+constexpr std::array<std::string_view, 4> kEnvironments = {"dev", "staging", "uat", "prod"};
+
+// Far more than seven addresses need. What is longer is some other file, or has no end.
+constexpr std::size_t kLargestFile = 64 * 1024;
+
+std::string part(CURLU* url, CURLUPart which) {
+  char* text = nullptr;
+  if (curl_url_get(url, which, &text, 0) != CURLUE_OK) return "";
+  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+  return text;
+}
+
+// libcurl writes hosts in one way: "127.1" has become "127.0.0.1" here.
+bool is_loopback(std::string_view host) {
+  const bool is_ipv4 = host.find_first_not_of("0123456789.") == std::string_view::npos;
+  return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
+}
+
+bool is_safe_origin(const std::string& text) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  if (curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_DISALLOW_USER) != CURLUE_OK) return false;
+  // Written back, an origin gains the path "/" and nothing else. So no other part can hide in the text.
+  if (part(url.get(), CURLUPART_URL) != text + "/") return false;
+  const std::string scheme = part(url.get(), CURLUPART_SCHEME);
+  return scheme == "https" || (scheme == "http" && is_loopback(part(url.get(), CURLUPART_HOST)));
+}
+
+Expected<std::string, std::string> read_file(const char* path) {
+  std::ifstream file(path, std::ios::binary);
+  std::string text(kLargestFile, '\0');
+  file.read(text.data(), static_cast<std::streamsize>(text.size()));
+  if (!file.is_open() || file.bad()) return Unexpected<std::string>("can't be read");
+  text.resize(static_cast<std::size_t>(file.gcount()));
+  return text;
+}
+
+Expected<std::map<Service, std::string>, std::string> parse(std::string_view text) {
+  const auto members = json::read<json::Members<std::string>>(text);
+  if (!members) return Unexpected<std::string>(members.error().text);
+
+  std::map<Service, std::string> origins;
+  for (const auto& [key, origin] : *members) {
+    const auto name = std::ranges::find(kServices, key);
+    if (name == kServices.end()) return Unexpected(fmt::format("unknown service `{}`", key));
+    if (!is_safe_origin(origin)) {
+      return Unexpected(
+          fmt::format("`{}` must be an origin such as https://host:8443 (http for loopback alone)", key));
+    }
+    if (!origins.emplace(static_cast<Service>(name - kServices.begin()), origin).second) {
+      return Unexpected(fmt::format("`{}` stands there twice", key));
+    }
+  }
+  return origins;
+}
+
+}  // namespace
+
+ServiceTable::ServiceTable()
+    : legacy_api_key(TALVO_LEGACY_API_KEY), instrumentation_key(TALVO_INSTRUMENTATION_KEY) {}
+
+Expected<ServiceTable, std::string> ServiceTable::load() {
+  ServiceTable table;
+  const char* path = std::getenv("TALVO_SERVICES");
+  if (path == nullptr || *path == '\0') return table;
+  auto origins = read_file(path).and_then(parse);
+  if (!origins) return Unexpected(fmt::format("TALVO_SERVICES: {}: {}", path, origins.error()));
+  table.replaced = std::move(*origins);
+  return table;
+}
+
+std::string ServiceTable::address(Service service, Environment environment) const {
+  if (const auto origin = replaced.find(service); origin != replaced.end()) return origin->second;
+  return fmt::format("https://{}-{}.talvo.invalid", kServices[static_cast<std::size_t>(service)],
+                     kEnvironments[static_cast<std::size_t>(environment)]);
+}
+
+}  // namespace talvo_sdk::services
