@@ -1,7 +1,5 @@
 #include "utils/json/json.h"
 
-#include <nlohmann/json.hpp>
-
 namespace talvo_sdk::json {
 
 std::optional<Error> read(std::string_view text, const Type& type, void* value) {

@@ -1,57 +1,56 @@
 // Reads and writes JSON, strictly, and gives every record a text for the log.
 //
-// A record lists its fields once; reader, writer and debug text follow from the list:
+// A record lists its fields once. Reader, writer and debug text follow from the list:
 //
-//   struct DownloadLink {
+//   enum class Platform { Windows, Linux };
+//   inline json::EnumNames json_names(Platform) {
+//     static constexpr json::EnumName names[] = {{Platform::Windows, "Windows", "win"},
+//                                                {Platform::Linux, "Linux", "linux"}};
+//     return names;
+//   }
+//
+//   struct Download {
 //     std::string url;
-//     LinkType type = LinkType::Windows;
+//     Platform platform = Platform::Windows;
 //     std::int32_t size_in_mb = 0;
 //     std::optional<std::string> sha256;
-//     std::vector<Mirror> mirrors;  // records nest
 //     std::string token;
 //
 //     void fields(json::Fields& f) {
 //       f.required("url", url);
-//       f.required("type", type);
+//       f.required("platform", platform);
 //       f.defaulted("sizeInMb", size_in_mb);
 //       f.optional("sha256", sha256);
-//       f.defaulted("mirrors", mirrors);
 //       f.required("token", token).secret();
 //     }
 //   };
 //
-//   enum class LinkType { Windows, Linux };
-//   inline json::EnumNames json_names(LinkType) {
-//     static constexpr json::EnumName names[] = {{LinkType::Windows, "Windows", "win"},
-//                                                {LinkType::Linux, "Linux", "linux"}};
-//     return names;
-//   }
+//   Expected<Download, json::Error> download =
+//       json::read<Download>(R"({"url":"u","platform":"linux","token":"t"})");
+//   json::write(*download);  // {"url":"u","platform":"linux","sizeInMb":0,"sha256":null,"token":"t"}
+//   json::debug(*download);  // Download { url: "u", platform: Linux, ..., token: "***REDACTED***" }
 //
-//   Expected<DownloadLink, json::Error> link =
-//   json::read<DownloadLink>(R"({"url":"u","type":"win","token":"t"})"); json::write(*link);  //
-//   {"url":"u","type":"win","sizeInMb":0,"sha256":null,"mirrors":[],"token":"t"} json::debug(*link);  //
-//   DownloadLink { url: "u", type: Windows, size_in_mb: 0, sha256: None, mirrors: [],
-//                        // token: "***REDACTED***" }
+// record.h tells what else fields() can say. When many files include a record, its fields() is better defined
+// in a .cpp file: it then compiles once.
 //
-// What fields() may say is told in record.h. It may stand in a .cpp file, which compiles faster when many
-// files include the record. The rules of reading:
-//   - Keys are compared exactly; a key that no field has is skipped with its value. A key that stands twice
-//     fails the read, and so does a required one that is missing.
-//   - Types are exact: no number for a string, no fraction for an integer, null only where a field is
-//   optional.
+// Reading is strict:
+//   - Keys are compared exactly. A key that no field has is skipped with its value. A key that stands twice
+//     fails the read, and so does a required key that is missing.
+//   - Types are exact: no number for a string, no fraction for an integer. Only optional fields take null.
 //   - A record may also be given as an array of all its values.
 //   - One fault anywhere fails the whole read; there are no half-filled records.
 //
-// Members can be bool, integers, double, std::string, enumerations with json_names, records, json::Any,
-// json::AnyText, and std::optional, std::vector, std::map<std::string, T> and json::Members<T> of these.
-// std::variant can be written. Any other type brings three functions in its own namespace:
+// A member can be a bool, integer, double, std::string, std::filesystem::path, times::Instant, text::Version,
+// an enumeration with json_names, a record, json::Any or json::AnyText, and a std::optional, std::vector,
+// std::map<std::string, T> or json::Members<T> of these. A std::variant of them can be written. Any other
+// type brings three functions in its own namespace:
 //
-//   void read_json(const json::Value& in, Version& version) {
-//     if (auto parsed = Version::parse(in.text())) version = *parsed;
-//     else in.fail("not a version");  // never with the text itself: it may be a secret
+//   void read_json(const json::Value& in, Color& color) {
+//     if (const auto parsed = Color::parse(in.text())) color = *parsed;
+//     else in.fail("not a colour");  // without the text: any value may be a secret
 //   }
-//   void write_json(json::Writer& out, const Version& version) { out.text(version.text()); }
-//   void write_debug(json::DebugText& out, const Version& version) { out.text += version.text(); }
+//   void write_json(json::Writer& out, const Color& color) { out.text(color.text()); }
+//   void write_debug(json::DebugText& out, const Color& color) { out.text += color.text(); }
 #pragma once
 
 #include <optional>

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include <gtest/gtest.h>
-#include <nlohmann/json.hpp>
 
 namespace talvo_sdk::json {
 namespace {
@@ -213,6 +212,20 @@ TEST(JsonTest, CollectsFurtherKeysInOrder) {
             "invalid type: integer, expected struct Link for `b` at line 1 column 6");
 }
 
+struct Latest {
+  std::string name = "none";
+
+  void fields(Fields& f) {
+    f.optional("name", name);
+    f.last_key_counts();
+  }
+};
+
+TEST(JsonTest, CanLetTheLastOfEqualKeysCount) {
+  EXPECT_EQ(reread<Latest>(R"({"name":1,"name":"a"})"), R"({"name":"a"})");
+  EXPECT_EQ(reread<Latest>(R"({"name":"a","name":null})"), R"({"name":"none"})");
+}
+
 // ---- Properties that come and go as free JSON
 
 struct Drops {
@@ -241,58 +254,68 @@ TEST(JsonTest, TurnsFreeJsonIntoRecordsAndBack) {
   EXPECT_EQ(normal(R"({"reason":1,"reason":"last"})"), R"({"processMemoryMb":"","reason":"last"})");
 }
 
-// ---- Types with functions of their own
+// ---- Types of their own form, and what the log may not show
 
-struct Path {
-  std::string bytes;
-};
+// Goes over the wire as a number; what this version doesn't know is Unknown.
+enum class Voice { Low, High, Unknown };
 
-void read_json(const Value& in, Path& path) {
-  path.bytes = in.text();
-  if (path.bytes.starts_with("~")) in.fail("not a full path");
+EnumNames json_names(Voice) {
+  static constexpr EnumName names[] = {
+      {Voice::Low, "Low"}, {Voice::High, "High"}, {Voice::Unknown, "Unknown"}};
+  return names;
 }
-void write_json(Writer& out, const Path& path) {
-  if (path.bytes.find('\xFF') != std::string::npos) out.fail("path contains invalid UTF-8 characters");
-  out.text(path.bytes);
+void read_json(const Value& in, Voice& voice) {
+  const auto number = in.integer<std::int16_t>();
+  voice = number == 0 || number == 1 ? static_cast<Voice>(number) : Voice::Unknown;
 }
-void write_debug(DebugText& out, const Path& path) {
-  out.text += path.bytes;
+void write_json(Writer& out, Voice voice) {
+  out.integer(static_cast<int>(voice));
 }
 
 struct Session {
-  Path folder;
+  std::filesystem::path folder;
+  times::Instant ends;
+  text::Version version;
+  Voice voice = Voice::Unknown;
   std::variant<bool, std::int32_t, std::optional<Link>> value;
   std::string token;
   std::string mail;
   std::vector<std::string> said;
-  Switch mute = Switch::Off;
 
   void fields(Fields& f) {
     f.required("folder", folder);
+    f.required("ends", ends);
+    f.required("version", version);
+    f.required("voice", voice);
     f.required("value", value);
     f.required("token", token).secret();
     f.required("mail", mail).shown_as("***");
     f.required("said", said).shown_as_length();
-    f.required("mute", mute);
   }
 };
 
 TEST(JsonTest, KeepsSecretsOutOfDebugTexts) {
-  const Session session{{"/tmp"}, Link{"u"}, "T1", "a@b.c", {"hello", ""}, Switch::On};
+  const Session session{"/tmp", {0, 0}, {1, 2, 3}, Voice::High, Link{"u"}, "T1", "a@b.c", {"hello", ""}};
   EXPECT_EQ(debug(session),
-            R"(Session { folder: /tmp, value: Some(Link { url: "u", size_in_mb: 7, sha256: "" }), )"
-            R"(token: "***REDACTED***", mail: ***, said: [<5 bytes>, <0 bytes>], mute: On })");
-  EXPECT_EQ(write(session), R"({"folder":"/tmp","value":{"url":"u","sizeInMb":7,"sha256":""},)"
-                            R"("token":"T1","mail":"a@b.c","said":["hello",""],"mute":"on"})");
+            "Session { folder: \"/tmp\", ends: 1970-01-01T00:00:00Z, version: 1.2.3, voice: High, "
+            "value: Some(Link { url: \"u\", size_in_mb: 7, sha256: \"\" }), token: \"***REDACTED***\", "
+            "mail: ***, said: [<5 bytes>, <0 bytes>] }");
+  EXPECT_EQ(
+      write(session),
+      R"({"folder":"/tmp","ends":"1970-01-01T00:00:00Z","version":"1.2.3","voice":1,)"
+      R"("value":{"url":"u","sizeInMb":7,"sha256":""},"token":"T1","mail":"a@b.c","said":["hello",""]})");
 }
 
 TEST(JsonTest, LetsTypesRefuseValues) {
-  using Paths = std::map<std::string, Path>;
-  EXPECT_EQ(reread<Paths>(R"({"b":"/b","a":"/x","a":"/a"})"), R"({"a":"/a","b":"/b"})");
-  EXPECT_EQ(reread<std::vector<Path>>(R"(["/a", "~b"])"), "not a full path at line 1 column 8");
-  EXPECT_EQ(try_write(Path{"/\xFF"}).error().text, "path contains invalid UTF-8 characters");
-  EXPECT_EQ(try_write(Path{"/a"}), "\"/a\"");
+  EXPECT_EQ(reread<Voice>("7"), "2");
   EXPECT_EQ(reread<Switch>("\"ON\""), "\"on\"");
+  EXPECT_EQ(reread<times::Instant>("\"2024-01-02T03:04:05+02:00\""), "\"2024-01-02T01:04:05Z\"");
+  EXPECT_EQ(reread<std::vector<times::Instant>>("[\n\"secret\"]"),
+            "not an RFC 3339 date and time at line 2 column 1");
+  EXPECT_EQ(reread<text::Version>("\"1.2\""), "not a semantic version at line 1 column 1");
+
+  EXPECT_EQ(try_write(std::filesystem::path("/a")), "\"/a\"");
+  EXPECT_EQ(try_write(std::filesystem::path("/\xFF")).error().text, "path contains invalid UTF-8 characters");
 }
 
 }  // namespace

@@ -23,8 +23,8 @@ std::string snake_case(std::string_view key) {
 
 }  // namespace
 
-Field& Field::alias(std::string_view key) {
-  other_key = key;
+Field& Field::alias(std::string_view second_key) {
+  other_key = second_key;
   return *this;
 }
 
@@ -111,7 +111,8 @@ void Fields::read_found() {
 
 Field* Fields::find(std::string_view key) {
   const auto field = std::find_if(fields_.begin(), fields_.end(), [key](const Field& each) {
-    return each.place != Place::DebugOnly && (each.key == key || (!key.empty() && each.other_key == key));
+    const bool named = each.key == key || (each.other_key == key && !key.empty());
+    return named && each.place != Place::DebugOnly;
   });
   return field == fields_.end() ? nullptr : &*field;
 }
@@ -119,8 +120,8 @@ Field* Fields::find(std::string_view key) {
 void Fields::write(Writer& out) const {
   out.begin_object();
   for (const Field& field : fields_) {
-    if (field.place == Place::DebugOnly || (field.not_when_empty && field.type->empty(field.member)))
-      continue;
+    const bool left_out = field.not_when_empty && field.type->empty(field.member);
+    if (left_out || field.place == Place::DebugOnly) continue;
     out.key(field.key);
     field.type->write(out, field.member);
   }

@@ -38,22 +38,24 @@ template <typename T>
 inline constexpr bool is_optional<std::optional<T>> = true;
 
 template <typename T>
+bool is_empty(const T& value) {
+  if constexpr (is_optional<T>) return !value;
+  if constexpr (requires { value.empty(); }) return value.empty();
+  return false;
+}
+
+template <typename T>
 inline constexpr Type type_of = {
     [](const Value& in, void* value) { read_json(in, *static_cast<T*>(value)); },
     [](Writer& out, const void* value) { write_json(out, *static_cast<const T*>(value)); },
     [](DebugText& out, const void* value) { write_debug(out, *static_cast<const T*>(value)); },
-    [](const void* value) {
-      if constexpr (is_optional<T>)
-        return !static_cast<const T*>(value)->has_value();
-      else if constexpr (requires(const T& t) { t.empty(); })
-        return static_cast<const T*>(value)->empty();
-      else
-        return false;
-    }};
+    [](const void* value) { return is_empty(*static_cast<const T*>(value)); }};
 
 // The members of an object in order, repeated keys included.
 template <typename T>
-using Members = std::vector<std::pair<std::string, T>>;
+struct Members : std::vector<std::pair<std::string, T>> {
+  using std::vector<std::pair<std::string, T>>::vector;
+};
 
 enum class Presence : std::uint8_t { Required, Optional, Defaulted };
 enum class Place : std::uint8_t { Own, Embedded, DebugOnly };
@@ -61,7 +63,7 @@ enum class Place : std::uint8_t { Own, Embedded, DebugOnly };
 // One row of the table. The functions refine it: f.required("token", token).secret();
 struct Field {
   // A second key that is read like the first, never written.
-  Field& alias(std::string_view other_key);
+  Field& alias(std::string_view second_key);
   // Written only when there is something in it: not an absent optional, an empty text or an empty list.
   Field& leave_out_empty();
   // What the debug text shows in place of the value: for secrets, the length of texts, or a text of your own.
@@ -74,8 +76,8 @@ struct Field {
   const Type* type;
   Presence presence;
   Place place = Place::Own;
-  std::string_view other_key = {};
-  std::string_view stand_in = {};
+  std::string_view other_key = {};  // empty: none
+  std::string_view stand_in = {};   // for the value in the debug text; empty: none
   bool only_length = false;
   bool not_when_empty = false;
   std::optional<Value> found = {};  // while reading
@@ -140,7 +142,7 @@ class Fields {
   // A record is also taken as an array of all its values in the order of the table. These change that.
   void array_may_end_after(std::size_t count) { shortest_array_ = count; }
   void only_object() { array_form_ = false; }
-  // Of a key that stands twice the last value counts. Otherwise such a record is refused.
+  // Of a key that stands twice only the last value is read. Otherwise such a record is refused.
   void last_key_counts() { last_key_counts_ = true; }
 
   void read(const Value& in);

@@ -1,9 +1,8 @@
 #include "utils/json/types.h"
 
-#include <algorithm>
-
 #include <fmt/format.h>
-#include <nlohmann/json.hpp>
+
+#include "utils/text/unicode.h"
 
 namespace talvo_sdk::json {
 namespace {
@@ -18,28 +17,36 @@ std::string expectation(EnumNames names) {
   return names.size() > 2 ? "one of " + list : list;
 }
 
+template <typename T>
+void take(const Value& in, const Expected<T, std::string>& parsed, T& value) {
+  parsed ? void(value = *parsed) : in.fail(parsed.error());
+}
+
 }  // namespace
 
 // A string, or an object whose one key is the text, with null as its value.
-int read_enum(const Value& in, EnumNames names) {
-  std::string_view text;
-  if (in.kind() == Kind::Object && in.members().size() == 1 && (*in.members().begin()).is_null()) {
-    text = (*in.members().begin()).key();
-  } else {
-    text = in.text();
+std::string_view enum_text(const Value& in) {
+  if (in.kind() == Kind::Object && in.members().size() == 1) {
+    const Value member = *in.members().begin();
+    if (member.is_null()) return member.key();
   }
-  const auto row =
-      std::find_if(names.begin(), names.end(), [text](const EnumName& each) { return each.text == text; });
-  if (row != names.end()) return row->value;
+  return in.text();
+}
+
+int enum_value(const Value& in, std::string_view text, EnumNames names) {
+  for (const EnumName& each : names) {
+    if (each.text == text) return each.value;
+  }
   in.fail(fmt::format("unknown variant `{}`, expected {}", text, expectation(names)));
   return names.front().value;
 }
 
 const EnumName& enum_name(int value, EnumNames names) {
-  static constexpr EnumName kNameless(0, "Nameless");
-  const auto row =
-      std::find_if(names.begin(), names.end(), [value](const EnumName& each) { return each.value == value; });
-  return row == names.end() ? kNameless : *row;
+  static constexpr EnumName kUnlisted(0, "?");
+  for (const EnumName& each : names) {
+    if (each.value == value) return each;
+  }
+  return kUnlisted;
 }
 
 void read_any(const Value& in, Any& value) {
@@ -109,26 +116,56 @@ std::string any_text(const Any& value) {
   return out.take();
 }
 
+void read_json(const Value& in, std::filesystem::path& value) {
+  value = in.text();
+}
+
+void read_json(const Value& in, times::Instant& value) {
+  take(in, times::parse(in.text()), value);
+}
+
+void read_json(const Value& in, text::Version& value) {
+  take(in, text::Version::parse(in.text()), value);
+}
+
 void read_json(const Value& in, AnyText& value) {
   Any any;
   read_any(in, any);
   value.assign(any_text(any));
 }
 
+void write_json(Writer& out, const times::Instant& value) {
+  out.text(times::to_text(value));
+}
+
+void write_json(Writer& out, const text::Version& value) {
+  out.text(value.to_string());
+}
+
+void write_path(Writer& out, const std::filesystem::path& value) {
+  const bool valid = text::to_valid_utf8(value.native()) == value.native();
+  if (!valid) out.fail("path contains invalid UTF-8 characters");
+  out.text(value.native());
+}
+
+void write_debug(DebugText& out, const times::Instant& value) {
+  out.text += times::to_text(value);
+}
+
+void write_debug(DebugText& out, const text::Version& value) {
+  out.text += value.to_string();
+}
+
 void write_debug(DebugText& out, std::string_view value) {
-  if (out.only_lengths)
-    out.text += fmt::format("<{} bytes>", value.size());
-  else
-    append_quoted(out.text, value);
+  if (!out.only_lengths) return append_quoted(out.text, value);
+  out.text += fmt::format("<{} bytes>", value.size());
 }
 
 void write_debug_any(DebugText& out, const Any& value) {
   Writer text;
   write_any(text, value);
-  if (out.only_lengths)
-    write_debug(out, text.take());
-  else
-    out.text += text.take();
+  if (out.only_lengths) return write_debug(out, text.take());
+  out.text += text.take();
 }
 
 }  // namespace talvo_sdk::json

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <concepts>
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <span>
@@ -13,9 +14,11 @@
 #include <variant>
 #include <vector>
 
-#include <nlohmann/json_fwd.hpp>
+#include <nlohmann/json.hpp>
 
 #include "utils/json/record.h"
+#include "utils/text/times.h"
+#include "utils/text/version.h"
 
 namespace talvo_sdk::json {
 
@@ -30,8 +33,8 @@ struct AnyText : std::string {
   using std::string::string;
 };
 
-// One value of an enumeration: its name for the log and its JSON text, which is the name unless it is given.
-// A value may have further rows. Their texts are read too; the text of the first row is written.
+// One value of an enumeration: its name for the log and its JSON text, by default the same. A value may have
+// further rows: their texts are read too, the first one is written.
 struct EnumName {
   template <typename Enum>
   constexpr EnumName(Enum value, std::string_view name, std::string_view text)
@@ -62,12 +65,14 @@ concept Keyed = requires(const T& map) {  // std::map and Members
   map.begin()->second;
 };
 
-int read_enum(const Value& in, EnumNames names);
 const EnumName& enum_name(int value, EnumNames names);
-void read_any(const Value& in, Any& value);
-void write_any(Writer& out, const Any& value);
 
 // ---- Reading
+
+// The text is that of `in` or its key. A text that no value has fails the read.
+int enum_value(const Value& in, std::string_view text, EnumNames names);
+std::string_view enum_text(const Value& in);
+void read_any(const Value& in, Any& value);
 
 template <Boolean T>
 void read_json(const Value& in, T& value) {
@@ -85,6 +90,9 @@ inline void read_json(const Value& in, double& value) {
 inline void read_json(const Value& in, std::string& value) {
   value = in.text();
 }
+void read_json(const Value& in, std::filesystem::path& value);
+void read_json(const Value& in, times::Instant& value);
+void read_json(const Value& in, text::Version& value);
 void read_json(const Value& in, AnyText& value);
 
 template <std::same_as<Any> T>  // nothing that merely converts to it
@@ -94,7 +102,7 @@ void read_json(const Value& in, T& value) {
 
 template <NamedEnum T>
 void read_json(const Value& in, T& value) {
-  value = static_cast<T>(read_enum(in, json_names(value)));
+  value = static_cast<T>(enum_value(in, enum_text(in), json_names(value)));
 }
 
 template <Record T>
@@ -138,6 +146,9 @@ void read_json(const Value& in, std::variant<T...>&) {
 
 // ---- Writing
 
+void write_any(Writer& out, const Any& value);
+void write_path(Writer& out, const std::filesystem::path& value);  // fails unless the path is UTF-8
+
 template <Boolean T>
 void write_json(Writer& out, T value) {
   out.boolean(value);
@@ -145,10 +156,7 @@ void write_json(Writer& out, T value) {
 
 template <Integer T>
 void write_json(Writer& out, T value) {
-  if constexpr (std::is_signed_v<T>)
-    out.integer(value);
-  else
-    out.natural(value);
+  std::is_signed_v<T> ? out.integer(value) : out.natural(value);
 }
 
 inline void write_json(Writer& out, double value) {
@@ -156,6 +164,13 @@ inline void write_json(Writer& out, double value) {
 }
 inline void write_json(Writer& out, std::string_view value) {
   out.text(value);
+}
+void write_json(Writer& out, const times::Instant& value);
+void write_json(Writer& out, const text::Version& value);
+
+template <std::same_as<std::filesystem::path> T>  // no text that merely converts to it
+void write_json(Writer& out, const T& value) {
+  write_path(out, value);
 }
 
 template <std::same_as<Any> T>
@@ -175,14 +190,11 @@ void write_json(Writer& out, const T& record) {
 
 template <typename T>
 void write_json(Writer& out, const std::optional<T>& value) {
-  if (value)
-    write_json(out, *value);
-  else
-    out.null();
+  value ? write_json(out, *value) : out.null();
 }
 
 template <typename T>
-requires(!Keyed<std::vector<T>>) void write_json(Writer& out, const std::vector<T>& list) {
+void write_json(Writer& out, const std::vector<T>& list) {
   out.begin_array();
   for (const T& element : list) write_json(out, element);
   out.end_array();
@@ -202,6 +214,8 @@ void write_json(Writer& out, const std::variant<T...>& value) {
 
 // ---- The text for the log
 
+void write_debug_any(DebugText& out, const Any& value);
+
 template <Boolean T>
 void write_debug(DebugText& out, T value) {
   out.text += value ? "true" : "false";
@@ -216,7 +230,13 @@ inline void write_debug(DebugText& out, double value) {
   append_number(out.text, value);
 }
 void write_debug(DebugText& out, std::string_view value);
-void write_debug_any(DebugText& out, const Any& value);
+void write_debug(DebugText& out, const times::Instant& value);
+void write_debug(DebugText& out, const text::Version& value);
+
+template <std::same_as<std::filesystem::path> T>
+void write_debug(DebugText& out, const T& value) {
+  write_debug(out, value.native());
+}
 
 template <std::same_as<Any> T>
 void write_debug(DebugText& out, const T& value) {
@@ -242,7 +262,7 @@ void write_debug(DebugText& out, const std::optional<T>& value) {
 }
 
 template <typename T>
-requires(!Keyed<std::vector<T>>) void write_debug(DebugText& out, const std::vector<T>& list) {
+void write_debug(DebugText& out, const std::vector<T>& list) {
   std::string_view before = "[";
   for (const T& element : list) {
     out.text += std::exchange(before, ", ");

@@ -5,26 +5,23 @@
 #include <iterator>
 
 #include <fmt/format.h>
-#include <unicode/utf8.h>
+
+#include "utils/text/unicode.h"
 
 namespace talvo_sdk::json {
 
 void append_quoted(std::string& out, std::string_view text) {
   out += '"';
-  for (std::size_t at = 0; at < text.size();) {
-    const std::size_t begin = at;
-    UChar32 character;
-    U8_NEXT(text.data(), at, text.size(), character);
-    if (character < 0) {
-      out += "\uFFFD";
-    } else if (character == '"' || character == '\\') {
-      out += {'\\', text[begin]};
-    } else if (character >= 0x20) {
-      out.append(text, begin, at - begin);
-    } else if (character >= '\b' && character <= '\r' && character != '\v') {
-      out += {'\\', "btn?fr"[character - '\b']};
+  for (const char character : text::to_valid_utf8(text)) {
+    const auto code = static_cast<unsigned char>(character);
+    if (character == '"' || character == '\\') {
+      out += {'\\', character};
+    } else if (code >= 0x20) {
+      out += character;
+    } else if (code >= '\b' && code <= '\r' && code != '\v') {
+      out += {'\\', "btn?fr"[code - '\b']};
     } else {
-      fmt::format_to(std::back_inserter(out), "\\u{:04x}", character);
+      fmt::format_to(std::back_inserter(out), "\\u{:04x}", code);
     }
   }
   out += '"';
