@@ -1,3 +1,4 @@
+// Reads one whole text into a value of a type known only by its table of functions.
 #include "utils/json/json.h"
 
 namespace talvo_sdk::json {

@@ -40,10 +40,10 @@
 //   - A record may also be given as an array of all its values.
 //   - One fault anywhere fails the whole read; there are no half-filled records.
 //
-// A member can be a bool, integer, double, std::string, std::filesystem::path, times::Instant, text::Version,
-// an enumeration with json_names, a record, json::Any or json::AnyText, and a std::optional, std::vector,
-// std::map<std::string, T> or json::Members<T> of these. A std::variant of them can be written. Any other
-// type brings three functions in its own namespace:
+// A member can be a bool, integer, double, std::string, std::filesystem::path, an enumeration with
+// json_names, a record, json::Any or json::AnyText, and a std::optional, std::vector, std::map<std::string,
+// T> or json::Members<T> of these. A std::variant of them can be written. Any other type brings three
+// functions in its own namespace, as times::Instant and text::Version do:
 //
 //   void read_json(const json::Value& in, Color& color) {
 //     if (const auto parsed = Color::parse(in.text())) color = *parsed;

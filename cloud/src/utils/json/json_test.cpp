@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include "utils/text/times.h"
+
 namespace talvo_sdk::json {
 namespace {
 
@@ -275,7 +277,6 @@ void write_json(Writer& out, Voice voice) {
 struct Session {
   std::filesystem::path folder;
   times::Instant ends;
-  text::Version version;
   Voice voice = Voice::Unknown;
   std::variant<bool, std::int32_t, std::optional<Link>> value;
   std::string token;
@@ -285,7 +286,6 @@ struct Session {
   void fields(Fields& f) {
     f.required("folder", folder);
     f.required("ends", ends);
-    f.required("version", version);
     f.required("voice", voice);
     f.required("value", value);
     f.required("token", token).secret();
@@ -295,14 +295,14 @@ struct Session {
 };
 
 TEST(JsonTest, KeepsSecretsOutOfDebugTexts) {
-  const Session session{"/tmp", {0, 0}, {1, 2, 3}, Voice::High, Link{"u"}, "T1", "a@b.c", {"hello", ""}};
+  const Session session{"/tmp", {0, 0}, Voice::High, Link{"u"}, "T1", "a@b.c", {"hello", ""}};
   EXPECT_EQ(debug(session),
-            "Session { folder: \"/tmp\", ends: 1970-01-01T00:00:00Z, version: 1.2.3, voice: High, "
+            "Session { folder: \"/tmp\", ends: 1970-01-01T00:00:00Z, voice: High, "
             "value: Some(Link { url: \"u\", size_in_mb: 7, sha256: \"\" }), token: \"***REDACTED***\", "
             "mail: ***, said: [<5 bytes>, <0 bytes>] }");
   EXPECT_EQ(
       write(session),
-      R"({"folder":"/tmp","ends":"1970-01-01T00:00:00Z","version":"1.2.3","voice":1,)"
+      R"({"folder":"/tmp","ends":"1970-01-01T00:00:00Z","voice":1,)"
       R"("value":{"url":"u","sizeInMb":7,"sha256":""},"token":"T1","mail":"a@b.c","said":["hello",""]})");
 }
 
@@ -312,7 +312,6 @@ TEST(JsonTest, LetsTypesRefuseValues) {
   EXPECT_EQ(reread<times::Instant>("\"2024-01-02T03:04:05+02:00\""), "\"2024-01-02T01:04:05Z\"");
   EXPECT_EQ(reread<std::vector<times::Instant>>("[\n\"secret\"]"),
             "not an RFC 3339 date and time at line 2 column 1");
-  EXPECT_EQ(reread<text::Version>("\"1.2\""), "not a semantic version at line 1 column 1");
 
   EXPECT_EQ(try_write(std::filesystem::path("/a")), "\"/a\"");
   EXPECT_EQ(try_write(std::filesystem::path("/\xFF")).error().text, "path contains invalid UTF-8 characters");

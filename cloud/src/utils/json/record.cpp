@@ -1,3 +1,4 @@
+// The loops that read, write and print every record by its table of fields.
 #include "utils/json/record.h"
 
 #include <algorithm>

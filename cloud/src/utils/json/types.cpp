@@ -1,3 +1,4 @@
+// The parts of types.h that need no template.
 #include "utils/json/types.h"
 
 #include <fmt/format.h>
@@ -15,11 +16,6 @@ std::string expectation(EnumNames names) {
     list += fmt::format("`{}`", names[at].text);
   }
   return names.size() > 2 ? "one of " + list : list;
-}
-
-template <typename T>
-void take(const Value& in, const Expected<T, std::string>& parsed, T& value) {
-  parsed ? void(value = *parsed) : in.fail(parsed.error());
 }
 
 }  // namespace
@@ -120,40 +116,16 @@ void read_json(const Value& in, std::filesystem::path& value) {
   value = in.text();
 }
 
-void read_json(const Value& in, times::Instant& value) {
-  take(in, times::parse(in.text()), value);
-}
-
-void read_json(const Value& in, text::Version& value) {
-  take(in, text::Version::parse(in.text()), value);
-}
-
 void read_json(const Value& in, AnyText& value) {
   Any any;
   read_any(in, any);
   value.assign(any_text(any));
 }
 
-void write_json(Writer& out, const times::Instant& value) {
-  out.text(times::to_text(value));
-}
-
-void write_json(Writer& out, const text::Version& value) {
-  out.text(value.to_string());
-}
-
 void write_path(Writer& out, const std::filesystem::path& value) {
   const bool valid = text::to_valid_utf8(value.native()) == value.native();
   if (!valid) out.fail("path contains invalid UTF-8 characters");
   out.text(value.native());
-}
-
-void write_debug(DebugText& out, const times::Instant& value) {
-  out.text += times::to_text(value);
-}
-
-void write_debug(DebugText& out, const text::Version& value) {
-  out.text += value.to_string();
 }
 
 void write_debug(DebugText& out, std::string_view value) {

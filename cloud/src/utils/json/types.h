@@ -17,8 +17,6 @@
 #include <nlohmann/json.hpp>
 
 #include "utils/json/record.h"
-#include "utils/text/times.h"
-#include "utils/text/version.h"
 
 namespace talvo_sdk::json {
 
@@ -91,8 +89,6 @@ inline void read_json(const Value& in, std::string& value) {
   value = in.text();
 }
 void read_json(const Value& in, std::filesystem::path& value);
-void read_json(const Value& in, times::Instant& value);
-void read_json(const Value& in, text::Version& value);
 void read_json(const Value& in, AnyText& value);
 
 template <std::same_as<Any> T>  // nothing that merely converts to it
@@ -165,8 +161,6 @@ inline void write_json(Writer& out, double value) {
 inline void write_json(Writer& out, std::string_view value) {
   out.text(value);
 }
-void write_json(Writer& out, const times::Instant& value);
-void write_json(Writer& out, const text::Version& value);
 
 template <std::same_as<std::filesystem::path> T>  // no text that merely converts to it
 void write_json(Writer& out, const T& value) {
@@ -230,8 +224,6 @@ inline void write_debug(DebugText& out, double value) {
   append_number(out.text, value);
 }
 void write_debug(DebugText& out, std::string_view value);
-void write_debug(DebugText& out, const times::Instant& value);
-void write_debug(DebugText& out, const text::Version& value);
 
 template <std::same_as<std::filesystem::path> T>
 void write_debug(DebugText& out, const T& value) {

@@ -1,3 +1,4 @@
+// Parses a text with nlohmann-json's event interface and gives out its values.
 #include "utils/json/value.h"
 
 #include <algorithm>

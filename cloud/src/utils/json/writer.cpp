@@ -1,3 +1,4 @@
+// The text forms of strings and numbers, and the punctuation around them.
 #include "utils/json/writer.h"
 
 #include <charconv>
