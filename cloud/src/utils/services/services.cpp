@@ -22,7 +22,7 @@ constexpr std::array<std::string_view, 7> kServices = {"account",   "identity", 
 constexpr std::array<std::string_view, 4> kEnvironments = {"dev", "staging", "uat", "prod"};
 
 // Far more than seven addresses need. What is longer is some other file, or has no end.
-constexpr std::size_t kLargestFile = 64 * 1024;
+constexpr std::size_t kLargestFile = 65'536;
 
 std::string part(CURLU* url, CURLUPart which) {
   char* text = nullptr;
@@ -62,13 +62,13 @@ Expected<std::map<Service, std::string>, std::string> parse(std::string_view tex
   std::map<Service, std::string> origins;
   for (const auto& [key, origin] : *members) {
     const auto name = std::ranges::find(kServices, key);
-    if (name == kServices.end()) return Unexpected(fmt::format("unknown service `{}`", key));
+    if (name == kServices.end()) return Unexpected<std::string>(fmt::format("unknown service `{}`", key));
     if (!is_safe_origin(origin)) {
-      return Unexpected(
+      return Unexpected<std::string>(
           fmt::format("`{}` must be an origin such as https://host:8443 (http for loopback alone)", key));
     }
     if (!origins.emplace(static_cast<Service>(name - kServices.begin()), origin).second) {
-      return Unexpected(fmt::format("`{}` stands there twice", key));
+      return Unexpected<std::string>(fmt::format("`{}` stands there twice", key));
     }
   }
   return origins;
@@ -84,7 +84,7 @@ Expected<ServiceTable, std::string> ServiceTable::load() {
   const char* path = std::getenv("TALVO_SERVICES");
   if (path == nullptr || *path == '\0') return table;
   auto origins = read_file(path).and_then(parse);
-  if (!origins) return Unexpected(fmt::format("TALVO_SERVICES: {}: {}", path, origins.error()));
+  if (!origins) return Unexpected<std::string>(fmt::format("TALVO_SERVICES: {}: {}", path, origins.error()));
   table.replaced = std::move(*origins);
   return table;
 }
