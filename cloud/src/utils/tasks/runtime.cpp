@@ -1,0 +1,244 @@
+// Threads that start with a task, end with it, and are joined by the next one to end.
+#include "utils/tasks/runtime.h"
+
+#include <cxxabi.h>
+#include <pthread.h>
+#include <signal.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <cstdlib>
+#include <mutex>
+#include <optional>
+#include <system_error>
+#include <utility>
+
+namespace talvo_sdk::tasks {
+
+struct Task::State {
+  std::stop_source stop;
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool over = false;
+};
+
+// What a runtime shares with its threads, since one of them may outlive it.
+//
+// A thread that ends leaves itself in `ended` and joins the one that it finds there. So at most one waits to
+// be joined at any time, however many there have been, and whoever joins the last one has joined all.
+struct Runtime::Threads {
+  explicit Threads(RuntimeSettings settings) : settings(std::move(settings)) {}
+
+  void warn(std::string_view text) const;
+  void guard(const std::function<void()>& step) const;
+  void leave();
+
+  const RuntimeSettings settings;
+  std::stop_source stop;
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  int running = 0;
+  std::optional<pthread_t> ended;
+  bool orphaned = false;  // the runtime is gone: nobody will join the last thread
+};
+
+// One thread and its work.
+struct Runtime::Thread {
+  static void* main(void* thread);
+  void run();
+
+  std::string name;
+  std::function<void(std::stop_token)> function;
+  std::shared_ptr<Task::State> task;
+  std::shared_ptr<Threads> threads;
+};
+
+namespace {
+
+// The task and the runtime of the current thread.
+thread_local const void* current_task = nullptr;
+thread_local const void* current_threads = nullptr;
+
+std::string next_name(const std::string& prefix) {
+  static std::atomic<std::uint64_t> counter = 0;
+  return prefix + std::to_string(counter++);
+}
+
+// The signals that a thread of ours leaves to the host's threads: all but those that tell of its own faults
+// and the profiler's.
+sigset_t foreign_signals() {
+  sigset_t signals;
+  sigfillset(&signals);
+  for (int own : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP, SIGSYS, SIGPROF})
+    sigdelset(&signals, own);
+  return signals;
+}
+
+// Returns 0 or the system's error.
+int start_thread(std::size_t stack_size, void* (*main)(void*), void* argument) {
+  const sigset_t blocked = foreign_signals();
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, stack_size);
+  pthread_attr_setsigmask_np(&attributes, &blocked);
+  pthread_t thread;
+  const int error = pthread_create(&thread, &attributes, main, argument);
+  pthread_attr_destroy(&attributes);
+  return error;
+}
+
+// The type alone: an exception's text may quote what it choked on, and that may be a secret.
+std::string current_exception_type() {
+  const std::type_info* type = abi::__cxa_current_exception_type();
+  if (type == nullptr) return "unknown";
+  const std::unique_ptr<char, decltype(&std::free)> readable(
+      abi::__cxa_demangle(type->name(), nullptr, nullptr, nullptr), &std::free);
+  return readable ? readable.get() : type->name();
+}
+
+}  // namespace
+
+Task& Task::operator=(Task other) noexcept {
+  std::swap(state_, other.state_);
+  return *this;
+}
+
+Task::~Task() {
+  request_stop();
+}
+
+void Task::request_stop() {
+  if (state_) state_->stop.request_stop();
+}
+
+void Task::wait() const {
+  if (!state_ || current_task == state_.get()) return;
+  std::unique_lock lock(state_->mutex);
+  state_->changed.wait(lock, [this] { return state_->over; });
+}
+
+void Task::detach() {
+  state_.reset();
+}
+
+void Runtime::Threads::warn(std::string_view text) const {
+  try {
+    if (settings.warn) settings.warn(text);
+  } catch (...) {
+    // Nobody is left to tell.
+  }
+}
+
+void Runtime::Threads::guard(const std::function<void()>& step) const {
+  try {
+    step();
+  } catch (...) {
+    warn("Unexpected exception in a task: " + current_exception_type());
+  }
+}
+
+void Runtime::Threads::leave() {
+  std::optional<pthread_t> before;
+  {
+    const std::lock_guard lock(mutex);
+    if (orphaned) {
+      pthread_detach(pthread_self());
+    } else {
+      before = std::exchange(ended, pthread_self());
+    }
+    --running;
+    changed.notify_all();
+  }
+  if (before) pthread_join(*before, nullptr);
+}
+
+void* Runtime::Thread::main(void* argument) {
+  const std::unique_ptr<Thread> thread(static_cast<Thread*>(argument));
+  thread->run();
+  thread->threads->leave();
+  return nullptr;
+}
+
+void Runtime::Thread::run() {
+  const std::string short_name = name.substr(0, 15);
+  pthread_setname_np(pthread_self(), short_name.c_str());
+  current_task = task.get();
+  current_threads = threads.get();
+
+  const RuntimeSettings& settings = threads->settings;
+  if (settings.on_thread_start) threads->guard([&] { settings.on_thread_start(name); });
+  {
+    const std::stop_callback shutdown(threads->stop.get_token(), [this] { task->stop.request_stop(); });
+    threads->guard([this] { function(task->stop.get_token()); });
+    function = nullptr;  // what it owns goes before anyone hears that the task is over
+  }
+  if (settings.on_thread_end) threads->guard([&] { settings.on_thread_end(name); });
+
+  const std::lock_guard lock(task->mutex);
+  task->over = true;
+  task->changed.notify_all();
+}
+
+Runtime::Runtime(RuntimeSettings settings) : threads_(std::make_shared<Threads>(std::move(settings))) {}
+
+Runtime::~Runtime() {
+  shut_down();
+  const std::lock_guard lock(threads_->mutex);
+  threads_->orphaned = true;
+}
+
+Task Runtime::start(std::function<void(std::stop_token)> function) {
+  auto task = std::make_shared<Task::State>();
+  auto thread = std::make_unique<Thread>(Thread{{}, std::move(function), task, threads_});
+  int error = 0;
+  {
+    const std::lock_guard lock(threads_->mutex);
+    if (threads_->stop.stop_requested()) return {};
+    thread->name = next_name(threads_->settings.thread_name);
+    error = start_thread(threads_->settings.stack_size, &Thread::main, thread.get());
+    if (error == 0) {
+      thread.release();
+      ++threads_->running;
+    }
+  }
+  if (error == 0) return Task(std::move(task));
+  warn("No thread for a task: " + std::generic_category().message(error));
+  return {};
+}
+
+void Runtime::request_stop() {
+  threads_->stop.request_stop();
+}
+
+std::stop_token Runtime::shutdown_token() const {
+  return threads_->stop.get_token();
+}
+
+void Runtime::shut_down() {
+  request_stop();
+  const int calling = current_threads == threads_.get() ? 1 : 0;
+  std::optional<pthread_t> last;
+  {
+    std::unique_lock lock(threads_->mutex);
+    threads_->changed.wait(lock, [&] { return threads_->running == calling; });
+    last = std::exchange(threads_->ended, std::nullopt);
+  }
+  if (last) pthread_join(*last, nullptr);
+}
+
+Clock& Runtime::clock() const {
+  return threads_->settings.clock;
+}
+
+void Runtime::warn(std::string_view text) const {
+  threads_->warn(text);
+}
+
+void Runtime::guard(const std::function<void()>& step) const {
+  const std::shared_ptr<Threads> threads = threads_;  // the step may destroy this object
+  threads->guard(step);
+}
+
+}  // namespace talvo_sdk::tasks
