@@ -66,7 +66,7 @@ TEST_F(RepeatingTaskTest, SurvivesAFailedRunAndAPeriodOfZero) {
   task.wait();
   EXPECT_EQ(runs, 2);
   EXPECT_THAT(warnings_, ElementsAre("RepeatingTask: Period of 0 ms is not above zero, using 1 s",
-                                     "Unexpected exception in a task: std::runtime_error"));
+                                     "Runtime: Unexpected exception in a task: std::runtime_error"));
 }
 
 }  // namespace

@@ -17,6 +17,12 @@
 namespace talvo_sdk::tasks {
 
 struct Task::State {
+  void finish() {
+    const std::lock_guard lock(mutex);
+    over = true;
+    changed.notify_all();
+  }
+
   std::stop_source stop;
   std::mutex mutex;
   std::condition_variable changed;
@@ -41,11 +47,13 @@ struct Runtime::Threads {
   std::condition_variable changed;
   int running = 0;
   std::optional<pthread_t> ended;
-  bool orphaned = false;  // the runtime is gone: nobody will join the last thread
+  bool orphaned = false;  // the runtime is gone: a thread that still runs has nobody to join it
 };
 
 // One thread and its work.
 struct Runtime::Thread {
+  static thread_local const Thread* current;  // null on threads that are none of ours
+
   static void* main(void* thread);
   void run();
 
@@ -55,11 +63,9 @@ struct Runtime::Thread {
   std::shared_ptr<Threads> threads;
 };
 
-namespace {
+thread_local const Runtime::Thread* Runtime::Thread::current = nullptr;
 
-// The task and the runtime of the current thread.
-thread_local const void* current_task = nullptr;
-thread_local const void* current_threads = nullptr;
+namespace {
 
 std::string next_name(const std::string& prefix) {
   static std::atomic<std::uint64_t> counter = 0;
@@ -114,7 +120,8 @@ void Task::request_stop() {
 }
 
 void Task::wait() const {
-  if (!state_ || current_task == state_.get()) return;
+  const Runtime::Thread* const current = Runtime::Thread::current;
+  if (!state_ || (current && current->task == state_)) return;
   std::unique_lock lock(state_->mutex);
   state_->changed.wait(lock, [this] { return state_->over; });
 }
@@ -135,7 +142,7 @@ void Runtime::Threads::guard(const std::function<void()>& step) const {
   try {
     step();
   } catch (...) {
-    warn("Unexpected exception in a task: " + current_exception_type());
+    warn("Runtime: Unexpected exception in a task: " + current_exception_type());
   }
 }
 
@@ -164,8 +171,7 @@ void* Runtime::Thread::main(void* argument) {
 void Runtime::Thread::run() {
   const std::string short_name = name.substr(0, 15);
   pthread_setname_np(pthread_self(), short_name.c_str());
-  current_task = task.get();
-  current_threads = threads.get();
+  current = this;
 
   const RuntimeSettings& settings = threads->settings;
   if (settings.on_thread_start) threads->guard([&] { settings.on_thread_start(name); });
@@ -175,10 +181,7 @@ void Runtime::Thread::run() {
     function = nullptr;  // what it owns goes before anyone hears that the task is over
   }
   if (settings.on_thread_end) threads->guard([&] { settings.on_thread_end(name); });
-
-  const std::lock_guard lock(task->mutex);
-  task->over = true;
-  task->changed.notify_all();
+  task->finish();
 }
 
 Runtime::Runtime(RuntimeSettings settings) : threads_(std::make_shared<Threads>(std::move(settings))) {}
@@ -192,19 +195,17 @@ Runtime::~Runtime() {
 Task Runtime::start(std::function<void(std::stop_token)> function) {
   auto task = std::make_shared<Task::State>();
   auto thread = std::make_unique<Thread>(Thread{{}, std::move(function), task, threads_});
-  int error = 0;
-  {
-    const std::lock_guard lock(threads_->mutex);
-    if (threads_->stop.stop_requested()) return {};
-    thread->name = next_name(threads_->settings.thread_name);
-    error = start_thread(threads_->settings.stack_size, &Thread::main, thread.get());
-    if (error == 0) {
-      thread.release();
-      ++threads_->running;
-    }
+  std::unique_lock lock(threads_->mutex);
+  if (threads_->stop.stop_requested()) return {};
+  thread->name = next_name(threads_->settings.thread_name);
+  const int error = start_thread(threads_->settings.stack_size, &Thread::main, thread.get());
+  if (error == 0) {
+    thread.release();
+    ++threads_->running;
+    return Task(std::move(task));
   }
-  if (error == 0) return Task(std::move(task));
-  warn("No thread for a task: " + std::generic_category().message(error));
+  lock.unlock();
+  warn("Runtime: No thread for a task: " + std::generic_category().message(error));
   return {};
 }
 
@@ -218,11 +219,12 @@ std::stop_token Runtime::shutdown_token() const {
 
 void Runtime::shut_down() {
   request_stop();
-  const int calling = current_threads == threads_.get() ? 1 : 0;
+  const bool inside = Thread::current && Thread::current->threads == threads_;
+  if (inside) Thread::current->task->finish();  // those that this thread waits for may be waiting for it
   std::optional<pthread_t> last;
   {
     std::unique_lock lock(threads_->mutex);
-    threads_->changed.wait(lock, [&] { return threads_->running == calling; });
+    threads_->changed.wait(lock, [&] { return threads_->running == (inside ? 1 : 0); });
     last = std::exchange(threads_->ended, std::nullopt);
   }
   if (last) pthread_join(*last, nullptr);

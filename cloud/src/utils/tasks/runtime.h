@@ -9,8 +9,9 @@
 //   });
 //
 // Stopping a task is a request: it returns at once, and the function sees it at its next look at the token.
-// `wait` returns when the function has returned. Never wait while holding a lock that the task may take. A
-// handle that others can reach is taken out of its place first:
+// `wait` returns when the function has returned. It has no time-out: a task that heeds its token ends soon.
+// So never wait while holding a lock that the task may take, nor for a task that waits for you. A handle that
+// others can reach is taken out of its place first:
 //
 //   Task old;
 //   {
@@ -24,6 +25,8 @@
 // say) hands `runtime.shutdown_token()` on in place of its own token: that one fires only when the whole
 // runtime stops.
 //
+// Whatever starts tasks takes the Runtime& as its first constructor argument.
+//
 // For work that is due again and again see repeating_task.h.
 #pragma once
 
@@ -33,6 +36,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "utils/tasks/clock.h"
 
@@ -56,7 +60,7 @@ class Task {
   void request_stop();
 
   // Waits until the function has returned and all that it owned is destroyed. Returns at once on the task's
-  // own thread.
+  // own thread, and when the task itself shuts the runtime down, which waits for everyone else.
   void wait() const;
 
   // Lets the task run on without a handle. The runtime still stops and joins it in the end.
@@ -122,6 +126,7 @@ class Runtime {
   void guard(const std::function<void()>& step) const;
 
  private:
+  friend class Task;
   struct Thread;
   struct Threads;
   std::shared_ptr<Threads> threads_;

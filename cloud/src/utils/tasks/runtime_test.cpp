@@ -133,8 +133,8 @@ TEST(Runtime, OutlivesWhatItsTasksThrow) {
   }});
   runtime.start([](const std::stop_token&) { throw std::out_of_range("token s3cret"); }).wait();
   runtime.start([](const std::stop_token&) { throw 1; }).wait();
-  EXPECT_THAT(warnings, ElementsAre("Unexpected exception in a task: std::out_of_range",
-                                    "Unexpected exception in a task: int"));
+  EXPECT_THAT(warnings, ElementsAre("Runtime: Unexpected exception in a task: std::out_of_range",
+                                    "Runtime: Unexpected exception in a task: int"));
 }
 
 TEST(Runtime, RefusesATaskThatItCannotRun) {
@@ -150,7 +150,7 @@ TEST(Runtime, RefusesATaskThatItCannotRun) {
     task.wait();
     EXPECT_TRUE(destroyed.wait());
   }
-  EXPECT_THAT(warnings, ElementsAre(testing::StartsWith("No thread for a task: ")));
+  EXPECT_THAT(warnings, ElementsAre(testing::StartsWith("Runtime: No thread for a task: ")));
 }
 
 // A thread that nobody joins keeps its stack: 4 MiB of address space each.
@@ -174,8 +174,9 @@ TEST(Runtime, EndsWhileItsTasksStartOthers) {
   for (int round = 0; round < 50; ++round) {
     std::atomic<int> running = 0;
     {
+      std::function<void(std::stop_token)> breed;
       Runtime runtime;
-      std::function<void(std::stop_token)> breed = [&](const std::stop_token& stop) {
+      breed = [&](const std::stop_token& stop) {
         ++running;
         for (int child = 0; child < 2 && running < 20; ++child) runtime.start(breed).detach();
         sleep_until_stopped(stop);
@@ -188,25 +189,36 @@ TEST(Runtime, EndsWhileItsTasksStartOthers) {
   }
 }
 
+TEST(Runtime, ATaskMayDropItsOwnHandle) {
+  Event ended;
+  Event handle_set;
+  Runtime runtime;
+  auto handle = std::make_shared<RepeatingTask>();
+  *handle = RepeatingTaskBuilder{.period = 1ms}.start(
+      runtime, [&, handle, end = sets_at_end(ended)](const std::stop_token& stop) {
+        EXPECT_TRUE(handle_set.wait());
+        *handle = RepeatingTask();
+        EXPECT_TRUE(stop.stop_requested());
+      });
+  handle_set.set();
+  EXPECT_TRUE(ended.wait());
+}
+
 // As when a host drops its last reference to the SDK inside a callback.
 TEST(Runtime, MayBeDestroyedByOneOfItsTasks) {
   Event ended;
-  Event other_ended;
+  Event waiter_ended;
+  Event both_started;
   auto runtime = std::make_unique<Runtime>();
-  RepeatingTask handle;
-  Event handle_set;
-  runtime->start([end = sets_at_end(other_ended)](const std::stop_token& stop) { sleep_until_stopped(stop); })
-      .detach();
-  handle = RepeatingTaskBuilder{.period = 1ms}.start(
-      *runtime, [&, end = sets_at_end(ended)](const std::stop_token& stop) {
-        EXPECT_TRUE(handle_set.wait());
-        handle = RepeatingTask();
-        EXPECT_TRUE(stop.stop_requested());
+  const RepeatingTask task = RepeatingTaskBuilder{.period = 1ms}.start(
+      *runtime, [&, end = sets_at_end(ended)](const std::stop_token&) {
+        EXPECT_TRUE(both_started.wait());
         runtime.reset();
-        EXPECT_TRUE(other_ended.wait());
+        EXPECT_TRUE(waiter_ended.wait());
         throw std::runtime_error("after the runtime's end");
       });
-  handle_set.set();
+  runtime->start([&, end = sets_at_end(waiter_ended)](const std::stop_token&) { task.wait(); }).detach();
+  both_started.set();
   EXPECT_TRUE(ended.wait());
 }
 
