@@ -109,12 +109,15 @@ TEST(Runtime, StopsATaskByItsHandleOrWithAllOthers) {
 }
 
 TEST(Runtime, WaitLastsUntilTheTaskHoldsNothingAnyMore) {
-  Runtime runtime;
-  auto owned = std::make_shared<int>();
-  const std::weak_ptr<int> watched = owned;
+  std::atomic<bool> destroyed = false;
+  std::shared_ptr<void> slow_to_destroy(nullptr, [&](void*) {
+    Clock::real().sleep_for(20ms, {});
+    destroyed = true;
+  });
   Event handle_set;
+  Runtime runtime;
   Task task;
-  task = runtime.start([&, owned = std::move(owned)](const std::stop_token& stop) {
+  task = runtime.start([&, owned = std::move(slow_to_destroy)](const std::stop_token& stop) {
     EXPECT_TRUE(handle_set.wait());
     task.wait();  // returns at once: this is the task itself
     sleep_until_stopped(stop);
@@ -122,7 +125,7 @@ TEST(Runtime, WaitLastsUntilTheTaskHoldsNothingAnyMore) {
   handle_set.set();
   task.request_stop();
   task.wait();
-  EXPECT_TRUE(watched.expired());
+  EXPECT_TRUE(destroyed);
 }
 
 TEST(Runtime, OutlivesWhatItsTasksThrow) {
