@@ -29,7 +29,7 @@ INSTANTIATE_TEST_SUITE_P(, ClockTest, testing::Bool(),
                          [](const auto& tested) { return tested.param ? "Real" : "Manual"; });
 
 TEST_P(ClockTest, SleepsUntilTheTimeOrAStop) {
-  const auto sleep = [&](std::chrono::milliseconds delay, std::stop_token stop) {
+  const auto sleep = [&](std::chrono::milliseconds delay, const std::stop_token& stop) {
     return std::async(std::launch::async, [=, this] { return clock_.sleep_for(delay, stop); });
   };
   const auto before = clock_.now();

@@ -17,11 +17,12 @@ std::chrono::milliseconds sound_period(std::chrono::milliseconds period, const R
 
 }  // namespace
 
-RepeatingTask RepeatingTaskBuilder::start(Runtime& runtime, std::function<void(std::stop_token)> body) const {
+RepeatingTask RepeatingTaskBuilder::start(Runtime& runtime,
+                                          std::function<void(const std::stop_token&)> body) const {
   const auto step = sound_period(period, runtime);
   const auto first = runtime.clock().now() + (delay_first_run ? step : step.zero());
   return runtime.start(
-      [&runtime, &clock = runtime.clock(), step, first, body = std::move(body)](std::stop_token stop) {
+      [&runtime, &clock = runtime.clock(), step, first, body = std::move(body)](const std::stop_token& stop) {
         // A run may destroy the runtime. The token has fired then, so the loop ends without touching it
         // again.
         for (auto due = first; clock.sleep_until(due, stop); due += step) runtime.guard([&] { body(stop); });

@@ -1,7 +1,7 @@
 // A task that does the same thing again and again: heartbeats, reports.
 //
 //   heartbeat_ = RepeatingTaskBuilder{.period = 120s, .delay_first_run = true}.start(
-//       runtime, [client](std::stop_token stop) { client->heartbeat(stop); });
+//       runtime, [client](const std::stop_token& stop) { client->heartbeat(stop); });
 //
 // The runs fall due at whole periods from the call of `start`, on the steady time. They never overlap: those
 // that fell due during a long run follow it at once, one after another, until the schedule has caught up;
@@ -28,7 +28,7 @@ struct RepeatingTaskBuilder {
   // Whether the first run waits one period. Otherwise it comes at once.
   bool delay_first_run = false;
 
-  [[nodiscard]] RepeatingTask start(Runtime& runtime, std::function<void(std::stop_token)> body) const;
+  [[nodiscard]] RepeatingTask start(Runtime& runtime, std::function<void(const std::stop_token&)> body) const;
 };
 
 }  // namespace talvo_sdk::tasks

@@ -33,8 +33,8 @@ TEST_F(RepeatingTaskTest, RunsAtWholePeriodsAndCatchesUpAfterALongRun) {
   for (const bool delay : {false, true}) {
     std::vector<std::chrono::milliseconds> runs;
     const auto from = since_start();
-    RepeatingTask task =
-        RepeatingTaskBuilder{.period = 1s, .delay_first_run = delay}.start(runtime_, [&](std::stop_token) {
+    RepeatingTask task = RepeatingTaskBuilder{.period = 1s, .delay_first_run = delay}.start(
+        runtime_, [&](const std::stop_token&) {
           runs.push_back(since_start() - from);
           if (runs.size() == 1) clock_.advance(2500ms);
         });
@@ -56,7 +56,7 @@ TEST_F(RepeatingTaskTest, RunsAtWholePeriodsAndCatchesUpAfterALongRun) {
 
 TEST_F(RepeatingTaskTest, SurvivesAFailedRunAndAPeriodOfZero) {
   int runs = 0;
-  RepeatingTask task = RepeatingTaskBuilder{.period = 0s}.start(runtime_, [&](std::stop_token) {
+  RepeatingTask task = RepeatingTaskBuilder{.period = 0s}.start(runtime_, [&](const std::stop_token&) {
     if (++runs == 1) throw std::runtime_error("the token is s3cret");
   });
   ASSERT_TRUE(clock_.await_sleeper(1s));

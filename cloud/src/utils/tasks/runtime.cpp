@@ -58,7 +58,7 @@ struct Runtime::Thread {
   void run();
 
   std::string name;
-  std::function<void(std::stop_token)> function;
+  std::function<void(const std::stop_token&)> function;
   std::shared_ptr<Task::State> task;
   std::shared_ptr<Threads> threads;
 };
@@ -192,7 +192,7 @@ Runtime::~Runtime() {
   threads_->orphaned = true;
 }
 
-Task Runtime::start(std::function<void(std::stop_token)> function) {
+Task Runtime::start(std::function<void(const std::stop_token&)> function) {
   auto task = std::make_shared<Task::State>();
   auto thread = std::make_unique<Thread>(Thread{{}, std::move(function), task, threads_});
   std::unique_lock lock(threads_->mutex);
@@ -200,7 +200,7 @@ Task Runtime::start(std::function<void(std::stop_token)> function) {
   thread->name = next_name(threads_->settings.thread_name);
   const int error = start_thread(threads_->settings.stack_size, &Thread::main, thread.get());
   if (error == 0) {
-    thread.release();
+    (void)thread.release();  // it deletes itself when it ends
     ++threads_->running;
     return Task(std::move(task));
   }

@@ -3,7 +3,7 @@
 // A Runtime owns every thread that works on accounts, storage and telemetry. Each piece of work is a task: a
 // function on a thread of its own, which may block and which ends soon after its stop token fires.
 //
-//   Task check = runtime.start([&runtime, service](std::stop_token stop) {
+//   Task check = runtime.start([&runtime, service](const std::stop_token& stop) {
 //     while (!service->fetch(stop) && runtime.clock().sleep_for(15s, stop)) {
 //     }
 //   });
@@ -79,7 +79,7 @@ struct RuntimeSettings {
   // Each thread's name is this and a number that counts all threads of the process. The kernel keeps the
   // first 15 characters.
   std::string thread_name = "TalvoSdkThread-";
-  std::size_t stack_size = 4 * 1024 * 1024;
+  std::size_t stack_size = std::size_t{4} << 20;
   // Called first and last on each thread, with its name.
   std::function<void(std::string_view thread)> on_thread_start;
   std::function<void(std::string_view thread)> on_thread_end;
@@ -105,7 +105,7 @@ class Runtime {
   // The task is refused once the runtime's stop has been requested, and when the system has no thread left
   // (with a warning). The function is then destroyed without having run, and the handle is false.
   [[nodiscard("dropping the handle stops the task: keep it or detach() it")]] Task start(
-      std::function<void(std::stop_token)> function);
+      std::function<void(const std::stop_token&)> function);
 
   // Requests the stop of all tasks at once, for good, and returns at once.
   void request_stop();

@@ -96,10 +96,12 @@ TEST(Runtime, StopsATaskByItsHandleOrWithAllOthers) {
     Event detached_ended;
     {
       Runtime runtime;
-      runtime.start([end = sets_at_end(detached_ended)](std::stop_token stop) { sleep_until_stopped(stop); })
+      runtime
+          .start(
+              [end = sets_at_end(detached_ended)](const std::stop_token& stop) { sleep_until_stopped(stop); })
           .detach();
-      Task task =
-          runtime.start([end = sets_at_end(ended)](std::stop_token stop) { sleep_until_stopped(stop); });
+      Task task = runtime.start(
+          [end = sets_at_end(ended)](const std::stop_token& stop) { sleep_until_stopped(stop); });
       stop(runtime, task);
       EXPECT_TRUE(ended.wait());
       EXPECT_EQ(runtime.shutdown_token().stop_requested(), name == std::string("all"));
@@ -177,7 +179,7 @@ TEST(Runtime, EndsWhileItsTasksStartOthers) {
   for (int round = 0; round < 50; ++round) {
     std::atomic<int> running = 0;
     {
-      std::function<void(std::stop_token)> breed;
+      std::function<void(const std::stop_token&)> breed;
       Runtime runtime;
       breed = [&](const std::stop_token& stop) {
         ++running;
