@@ -14,13 +14,14 @@
 #include <list>
 #include <mutex>
 #include <stop_token>
+#include <utility>
 #include <vector>
 
 #include "utils/tasks/clock.h"
 
-namespace talvo_sdk::tests {
+namespace support {
 
-class ManualClock final : public tasks::Clock {
+class ManualClock final : public talvo_sdk::tasks::Clock {
  public:
   Time now() const override {
     const std::lock_guard lock(mutex_);
@@ -98,4 +99,4 @@ class ManualClock final : public tasks::Clock {
   WallTime wall_{std::chrono::sys_days(std::chrono::year(2025) / 6 / 15)};
 };
 
-}  // namespace talvo_sdk::tests
+}  // namespace support

@@ -37,7 +37,7 @@ class Clock {
   // The moment `delay` from now. A negative delay counts as none, one above kLongestDelay as that.
   Time after(std::chrono::milliseconds delay) const;
 
-  // Sleep until the time has come. False when `stop` fired, however late.
+  // Sleeps until the time has come. False when `stop` has fired, even if the time has come too.
   bool sleep_until(Time deadline, const std::stop_token& stop);
   bool sleep_for(std::chrono::milliseconds delay, const std::stop_token& stop);
 

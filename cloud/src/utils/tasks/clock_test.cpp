@@ -21,7 +21,7 @@ class ClockTest : public testing::TestWithParam<bool> {
     manual_.advance(delay);
   }
 
-  tests::ManualClock manual_;
+  support::ManualClock manual_;
   Clock& clock_ = GetParam() ? Clock::real() : manual_;
 };
 

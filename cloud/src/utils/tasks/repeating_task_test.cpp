@@ -22,7 +22,7 @@ class RepeatingTaskTest : public testing::Test {
     return std::chrono::duration_cast<std::chrono::milliseconds>(clock_.now() - start_);
   }
 
-  tests::ManualClock clock_;
+  support::ManualClock clock_;
   const Clock::Time start_ = clock_.now();
   std::vector<std::string> warnings_;
   Runtime runtime_{

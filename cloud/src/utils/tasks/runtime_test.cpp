@@ -10,37 +10,18 @@
 #include <atomic>
 #include <fstream>
 #include <memory>
-#include <mutex>
 #include <stdexcept>
 #include <vector>
 
+#include "support/event.h"
 #include "utils/tasks/repeating_task.h"
 
 namespace talvo_sdk::tasks {
 namespace {
 
 using namespace std::chrono_literals;
+using support::Event;
 using testing::ElementsAre;
-
-// Something that must happen soon.
-class Event {
- public:
-  void set() {
-    const std::lock_guard lock(mutex_);
-    set_ = true;
-    changed_.notify_all();
-  }
-
-  bool wait() {
-    std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, 10s, [this] { return set_; });
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  bool set_ = false;
-};
 
 // What a task owns. Sets the event when it is destroyed, so after the task's function has returned.
 std::shared_ptr<void> sets_at_end(Event& event) {
