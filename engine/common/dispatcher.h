@@ -26,6 +26,8 @@ class Dispatcher {
   // Stops the loop. One of the loop's own functions may do it; Run() then returns after that function.
   // Anyone else joins the loop's thread first.
   ~Dispatcher();
+  Dispatcher(const Dispatcher&) = delete;
+  Dispatcher& operator=(const Dispatcher&) = delete;
 
   // Runs the loop on the calling thread until it ends.
   void Run();

@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <memory>
+#include <utility>
 
 #include "common/dispatcher.h"
 
@@ -16,6 +17,8 @@ namespace talvo {
 
 class Timer {
  public:
+  Timer(const Timer&) = delete;
+  Timer& operator=(const Timer&) = delete;
   // Forgets the function. One that is running is not waited for, but won't run again.
   void Cancel();
 
