@@ -1,0 +1,16 @@
+// Letter case and white space of ASCII text. Other bytes, those of UTF-8 among them, are left alone.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace talvo::nn {
+
+inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
+
+std::string to_lower(std::string text);
+std::string to_upper(std::string text);
+// The text without the white space around it.
+std::string trim(std::string_view text);
+
+}  // namespace talvo::nn
