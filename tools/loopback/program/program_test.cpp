@@ -1,0 +1,53 @@
+// talvo_loopback as another program starts it: through a pipe, and it ends with that pipe or at a signal.
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+namespace {
+
+class LoopbackProgram : public testing::TestWithParam<bool> {};
+
+TEST_P(LoopbackProgram, ServesUntilItsStarterEndsIt) {
+  const bool by_signal = GetParam();
+  int ends[2];  // ours, and the program's standard input and output
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+  const pid_t program = fork();
+  if (program == 0) {
+    dup2(ends[1], STDIN_FILENO);
+    dup2(ends[1], STDOUT_FILENO);
+    execl(TALVO_LOOPBACK, TALVO_LOOPBACK, nullptr);
+    _exit(127);
+  }
+  close(ends[1]);
+
+  std::string line;
+  for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';) line += c;
+  const nlohmann::json where = nlohmann::json::parse(line);
+  const std::filesystem::path services = where.at("services").get<std::string>();
+  EXPECT_EQ(nlohmann::json::parse(std::ifstream(services)).at("account"),
+            "http://127.0.0.1:" + std::to_string(where.at("port").get<int>()));
+
+  if (by_signal) {
+    kill(program, SIGTERM);
+  } else {
+    close(ends[0]);
+  }
+  int status = -1;
+  EXPECT_EQ(waitpid(program, &status, 0), program);
+  EXPECT_EQ(status, 0);
+  EXPECT_FALSE(std::filesystem::exists(services));
+  if (by_signal) close(ends[0]);
+}
+
+INSTANTIATE_TEST_SUITE_P(, LoopbackProgram, testing::Values(false, true),
+                         [](const auto& by) { return by.param ? "BySignal" : "ByEndOfInput"; });
+
+}  // namespace
