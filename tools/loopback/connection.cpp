@@ -15,10 +15,6 @@
 namespace loopback {
 namespace {
 
-bool has(const Headers& headers, std::string_view name) {
-  return std::ranges::find(headers, name, &Headers::value_type::first) != headers.end();
-}
-
 // Turns a whole body into the part that a Range header asks for. Only one range with a first byte is
 // understood, the form in which downloads are resumed.
 void cut_to_range(const std::string& range, Reply& reply) {
@@ -40,9 +36,10 @@ void cut_to_range(const std::string& range, Reply& reply) {
 }
 
 void complete_headers(Reply& reply) {
-  if (!has(reply.headers, "Content-Type")) reply.headers.emplace_back("Content-Type", "application/json");
+  if (!find_header(reply.headers, "Content-Type"))
+    reply.headers.emplace_back("Content-Type", "application/json");
   if (reply.endless) reply.headers.emplace_back("Transfer-Encoding", "chunked");
-  if (!has(reply.headers, "Transfer-Encoding") && !has(reply.headers, "Content-Length")) {
+  if (!find_header(reply.headers, "Transfer-Encoding") && !find_header(reply.headers, "Content-Length")) {
     reply.headers.emplace_back("Content-Length", std::to_string(reply.body.size()));
   }
 }
@@ -60,7 +57,8 @@ std::string chunk(std::string_view bytes) {
 }  // namespace
 
 Connection::Connection(asio::ip::tcp::socket socket) : socket_(std::move(socket)) {
-  socket_.set_option(asio::ip::tcp::no_delay(true));  // head and body are written apart
+  std::error_code client_has_left;
+  socket_.set_option(asio::ip::tcp::no_delay(true), client_has_left);  // head and body are written apart
 }
 
 Request Connection::read() {
@@ -95,7 +93,7 @@ bool Connection::write(const Request& request, Reply reply, const std::stop_toke
 }
 
 void Connection::send_body(const Reply& reply, const std::stop_token& stop) {
-  const bool chunked = has(reply.headers, "Transfer-Encoding");
+  const bool chunked = find_header(reply.headers, "Transfer-Encoding").has_value();
   const auto send_part = [&](std::string_view part) {
     if (!part.empty()) send(chunked ? chunk(part) : std::string(part));
   };

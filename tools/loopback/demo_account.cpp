@@ -7,6 +7,11 @@ namespace {
 
 using nlohmann::json;
 
+// Null when a test has taken the field away.
+json field(const json& record, const char* key) {
+  return record.contains(key) ? record[key] : json();
+}
+
 // One envelope for all: the services differ in which of its keys they send, and clients skip the others.
 Reply data(json record) {
   const json envelope = {
@@ -34,8 +39,8 @@ Reply identity_tokens(const DemoAccount& account, const std::string& access_toke
       {"expires_in", 3600},
       {"refresh_token", account.refresh_token},
       {"refresh_token_expires_at", account.refresh_token_expires_at},
-      {"id_token", token({{"sub", account.endpoint_id}, {"email", account.details["email"]}})},
-      {"user_id", account.details["userId"]},
+      {"id_token", token({{"sub", account.endpoint_id}, {"email", field(account.details, "email")}})},
+      {"user_id", field(account.details, "userId")},
       {"group_id", account.group_id},
       {"authenticated_at", "2025-01-01T00:00:00Z"},
   };
@@ -48,7 +53,7 @@ Reply account_login(const DemoAccount& account) {
       {"accessToken", token_or_new(account.access_token, account)},
       {"refreshToken", account.refresh_token},
       {"refreshTokenExpiresAt", account.refresh_token_expires_at},
-      {"accountId", account.details["accountId"]},
+      {"accountId", field(account.details, "accountId")},
       {"groupId", account.group_id},
       {"isNewUser", false},
       {"user", account.details},
@@ -90,13 +95,13 @@ void serve_logins(Server& server, const DemoAccount& account) {
   server.on(authenticate, account_log_in);
   server.on(authenticate + "/auto-activation", account_log_in);
   server.on(authenticate + "/email/verify-passcode", account_log_in);
-  server.on(authenticate + "/email/send-passcode", data({{"email", account.details["email"]},
+  server.on(authenticate + "/email/send-passcode", data({{"email", field(account.details, "email")},
                                                          {"sentAt", "2025-01-01T00:00:00Z"},
                                                          {"flowId", "flow-1"},
                                                          {"message", "Passcode sent"}}));
   server.on("GET /api/v1/app/installer/*/verify",
             data({{"installerId", "installer-1"},
-                  {"accountId", account.details["accountId"]},
+                  {"accountId", field(account.details, "accountId")},
                   {"groupId", account.group_id},
                   {"status", "active"},
                   {"appConfig",
@@ -109,8 +114,8 @@ void serve_session(Server& server, const DemoAccount& account) {
   const std::string group = "/groups/" + account.group_id;
   const std::string endpoint = group + "/endpoint/" + account.endpoint_id;
   const auto entitlements = authorised(data({{"groupId", account.group_id},
-                                             {"groupName", "Demo Group"},
-                                             {"accountId", account.details["accountId"]},
+                                             {"groupName", account.group_name},
+                                             {"accountId", field(account.details, "accountId")},
                                              {"status", "active"},
                                              {"features", account.features},
                                              {"settings", account.settings}}));
@@ -125,9 +130,9 @@ void serve_session(Server& server, const DemoAccount& account) {
 
   // Last, so that a heartbeat never tells of records that are not served yet.
   server.on("GET /api/v1/app" + endpoint + "/heartbeat",
-            authorised(data({{"groupFeaturesLastUpdatedAt", account.features["lastUpdatedAt"]},
-                             {"groupSettingsLastUpdatedAt", account.settings["lastUpdatedAt"]},
-                             {"endpointDetailsLastUpdatedAt", account.details["lastUpdatedAt"]}})));
+            authorised(data({{"groupFeaturesLastUpdatedAt", field(account.features, "lastUpdatedAt")},
+                             {"groupSettingsLastUpdatedAt", field(account.settings, "lastUpdatedAt")},
+                             {"endpointDetailsLastUpdatedAt", field(account.details, "lastUpdatedAt")}})));
 }
 
 void serve_calls(Server& server, const DemoAccount& account) {

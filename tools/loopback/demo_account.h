@@ -1,8 +1,8 @@
 // A customer's account in working order: what the identity, account, dashboard and event services answer on
 // the whole road from login to logout. Any key, user or passcode may log in.
 //
-//   loopback::Server server;
-//   loopback::DemoAccount account;
+//   Server server;
+//   DemoAccount account;
 //   account.settings["hbFrequencyInSeconds"] = 3;
 //   account.serve(server);
 //
@@ -28,9 +28,10 @@ struct DemoAccount {
 
   std::string endpoint_id;
   std::string group_id;
+  std::string group_name = "Demo Group";
 
   // What logins and renewals hand out. An empty access token stands for a new one each time, good for an
-  // hour. With an API key a renewal is another login, so every login but the first counts as one.
+  // hour. With an API key a renewal is another login: the first one after serve() counts as the login.
   std::string access_token;
   std::string renewed_access_token;
   std::string refresh_token = "r1";

@@ -6,7 +6,7 @@
 
 namespace loopback {
 
-std::optional<std::string> Request::header(std::string_view name) const {
+std::optional<std::string> find_header(const Headers& headers, std::string_view name) {
   const std::string wanted(name);
   const auto found = std::ranges::find_if(
       headers, [&](const auto& line) { return strcasecmp(line.first.c_str(), wanted.c_str()) == 0; });

@@ -18,6 +18,9 @@ namespace loopback {
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
+// The value of the first header line of this name, whatever its spelling.
+std::optional<std::string> find_header(const Headers& headers, std::string_view name);
+
 struct Request {
   std::string method;
   std::string target;  // path and query as sent, nothing decoded; a whole URL when sent as to a proxy
@@ -27,8 +30,7 @@ struct Request {
   // "GET /things?page=2"
   std::string line() const { return method + " " + target; }
 
-  // The value of the first header line of this name, whatever its spelling.
-  std::optional<std::string> header(std::string_view name) const;
+  std::optional<std::string> header(std::string_view name) const { return find_header(headers, name); }
 };
 
 // Holds back replies until it is opened. Copies are the same gate: give one to a reply, keep one to open.

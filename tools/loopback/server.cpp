@@ -9,7 +9,6 @@
 #include <atomic>
 #include <fstream>
 #include <list>
-#include <ranges>
 #include <stdexcept>
 #include <thread>
 
@@ -62,7 +61,7 @@ struct Server::Impl {
   mutable std::mutex mutex;
   mutable std::condition_variable arrived;
   std::vector<Request> requests;
-  std::vector<Rule> rules;
+  std::list<Rule> rules;  // the newest first
 
   asio::io_context context;
   tcp::acceptor acceptor{context, tcp::endpoint(asio::ip::address_v4::loopback(), 0)};
@@ -117,7 +116,7 @@ Server::Handler Server::Impl::record(const Request& request) {
   const std::lock_guard lock(mutex);
   requests.push_back(request);
   arrived.notify_all();
-  for (Rule& rule : std::views::reverse(rules)) {
+  for (Rule& rule : rules) {
     if (fits(rule.pattern, request)) return rule.replies[std::min(rule.used++, rule.replies.size() - 1)];
   }
   return Reply{.status = 404, .body = "loopback: no reply for " + request.line()};
@@ -153,9 +152,9 @@ const std::filesystem::path& Server::services_file() const {
   return impl_->services_file;
 }
 
-void Server::add_rule(std::string pattern, std::vector<Handler> replies) {
+void Server::add_rule(std::string_view pattern, std::vector<Handler> replies) {
   const std::lock_guard lock(impl_->mutex);
-  impl_->rules.push_back({std::move(pattern), std::move(replies)});
+  impl_->rules.push_front({std::string(pattern), std::move(replies)});
 }
 
 std::vector<Request> Server::requests(std::string_view pattern) const {

@@ -1,7 +1,8 @@
 // An HTTP server on 127.0.0.1 that plays the services around the SDK: it answers from a script and keeps
 // every request for the test to look at.
 //
-//   loopback::Server server;
+//   using namespace loopback;
+//   Server server;
 //   server.on("POST /oauth2/token", Reply{.body = R"({"access_token":"..."})"});
 //   client.log_in(server.url());
 //   EXPECT_EQ(server.wait_for("POST /oauth2/token").header("Accept"), "application/json");
@@ -18,7 +19,7 @@
 //
 // To act while a request is under way, hold its reply back:
 //
-//   loopback::Gate gate;
+//   Gate gate;
 //   server.on("GET /slow", Reply{.hold = gate});
 //   ...
 //   server.wait_for("GET /slow");
@@ -60,8 +61,9 @@ class Server {
   const std::filesystem::path& services_file() const;
 
   template <std::convertible_to<Handler>... Replies>
-  requires(sizeof...(Replies) > 0) void on(std::string pattern, Replies... replies) {
-    add_rule(std::move(pattern), {Handler(std::move(replies))...});
+  void on(std::string_view pattern, Replies... replies) {
+    static_assert(sizeof...(replies) > 0);
+    add_rule(pattern, {Handler(std::move(replies))...});
   }
 
   // The requests so far that fit, whole or as their lines, in the order in which they arrived.
@@ -74,7 +76,7 @@ class Server {
                    std::chrono::milliseconds timeout = std::chrono::seconds(30)) const;
 
  private:
-  void add_rule(std::string pattern, std::vector<Handler> replies);
+  void add_rule(std::string_view pattern, std::vector<Handler> replies);
 
   struct Impl;
   std::unique_ptr<Impl> impl_;

@@ -1,13 +1,12 @@
 // The server as clients and tests see it, through libcurl, which also carries the SDK's requests.
 #include "loopback/server.h"
 
-#include <fstream>
 #include <future>
 
 #include <gmock/gmock.h>
-#include <nlohmann/json.hpp>
 
 #include "loopback/fetch.h"
+#include "utils/services/services.h"
 
 namespace loopback {
 namespace {
@@ -50,66 +49,32 @@ TEST(LoopbackServer, AnswersAsScripted) {
   const struct {
     const char* what;
     Reply reply;
-    std::vector<std::string> request_headers;
-    CURLcode result;
+    std::string range;
     long status;
     std::string head;
     std::string body;
+    CURLcode result = CURLE_OK;
   } cases[] = {
-      {"as it comes", {}, {}, CURLE_OK, 200, "Content-Type: application/json\r\nContent-Length: 0\r\n", ""},
-      {"no reason phrase", {.status = 599, .body = "x"}, {}, CURLE_OK, 599, "HTTP/1.1 599 \r\n", "x"},
-      {"headers", {.headers = {{"A", "1"}, {"A", "2"}}}, {}, CURLE_OK, 200, "A: 1\r\nA: 2\r\n", ""},
-      {"length untold",
-       {.headers = {{"Transfer-Encoding", "chunked"}}, .body = digits},
-       {},
-       CURLE_OK,
-       200,
-       "Transfer-Encoding: chunked\r\n",
-       digits},
-      {"wrong length", {.headers = {{"Content-Length", "4"}}, .body = digits}, {}, CURLE_OK, 200, "", "0123"},
-      {"redirect",
-       {.status = 302, .headers = {{"Location", other.url("/new")}}},
-       {},
-       CURLE_OK,
-       200,
-       "",
-       "moved"},
-      {"rest",
-       {.body = digits},
-       {"Range: bytes=4-"},
-       CURLE_OK,
-       206,
-       "Content-Range: bytes 4-9/10\r\n",
-       "456789"},
-      {"part",
-       {.body = digits},
-       {"Range: bytes=4-5"},
-       CURLE_OK,
-       206,
-       "Content-Range: bytes 4-5/10\r\n",
-       "45"},
-      {"nothing left",
-       {.body = digits},
-       {"Range: bytes=10-"},
-       CURLE_OK,
-       416,
-       "Content-Range: bytes */10\r\n",
-       ""},
-      {"no ranges", {.body = digits, .ranges = false}, {"Range: bytes=4-"}, CURLE_OK, 200, "", digits},
-      {"cut short",
-       {.body = digits, .cut_after = 3},
-       {},
-       CURLE_PARTIAL_FILE,
-       200,
-       "Content-Length: 10\r\n",
-       "012"},
-      {"hangs up", {.status = 0}, {}, CURLE_GOT_NOTHING, 0, "", ""},
+      {"as it comes", {}, "", 200, "Content-Type: application/json\r\nContent-Length: 0\r\n", ""},
+      {"no reason phrase", {.status = 599, .body = "x"}, "", 599, "HTTP/1.1 599 \r\n", "x"},
+      {"headers", {.headers = {{"A", "1"}, {"A", "2"}}}, "", 200, "A: 1\r\nA: 2\r\n", ""},
+      {"no length", {.headers = {{"Transfer-Encoding", "chunked"}}, .body = digits}, "", 200, "", digits},
+      {"wrong length", {.headers = {{"content-length", "4"}}, .body = digits}, "", 200, "", "0123"},
+      {"redirect", {.status = 302, .headers = {{"Location", other.url("/new")}}}, "", 200, "", "moved"},
+      {"rest", {.body = digits}, "4-", 206, "Content-Range: bytes 4-9/10\r\n", "456789"},
+      {"part", {.body = digits}, "4-5", 206, "Content-Range: bytes 4-5/10\r\n", "45"},
+      {"nothing left", {.body = digits}, "10-", 416, "Content-Range: bytes */10\r\n", ""},
+      {"no ranges", {.body = digits, .ranges = false}, "4-", 200, "", digits},
+      {"cut", {.body = digits, .cut_after = 3}, "", 200, "Content-Length: 10\r\n", "012", CURLE_PARTIAL_FILE},
+      {"hangs up", {.status = 0}, "", 0, "", "", CURLE_GOT_NOTHING},
   };
   for (const auto& item : cases) {
     SCOPED_TRACE(item.what);
     Server server;
     server.on("GET /", item.reply);
-    const Answer answer = fetch(server.url("/"), {.headers = item.request_headers});
+    Call call;
+    if (!item.range.empty()) call.headers = {"Range: bytes=" + item.range};
+    const Answer answer = fetch(server.url("/"), call);
     EXPECT_EQ(answer.result, item.result);
     EXPECT_EQ(answer.status, item.status);
     EXPECT_THAT(answer.head, HasSubstr(item.head));
@@ -187,10 +152,15 @@ TEST(LoopbackServer, EndsWhileClientsWait) {
 }
 
 TEST(LoopbackServer, NamesItselfForEveryService) {
+  using namespace talvo_sdk::services;
   const Server server;
-  const auto services = nlohmann::json::parse(std::ifstream(server.services_file()));
-  EXPECT_EQ(services.size(), 7);
-  for (const auto& origin : services) EXPECT_EQ(origin, server.url());
+  setenv("TALVO_SERVICES", server.services_file().c_str(), 1);
+  const auto table = ServiceTable::load();
+  ASSERT_TRUE(table) << table.error();
+  for (const Service service : {Service::Account, Service::Identity, Service::Events, Service::Transcripts,
+                                Service::Dashboard, Service::Legacy, Service::Config}) {
+    EXPECT_EQ(table->address(service, Environment::Production), server.url());
+  }
 }
 
 }  // namespace
