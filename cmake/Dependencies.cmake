@@ -22,7 +22,7 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
 find_package(PkgConfig REQUIRED)
-foreach(package samplerate libzstd libzip libpcre2-8 cpp-httplib)
+foreach(package samplerate libzstd libzip libpcre2-8)
   pkg_check_modules(${package} REQUIRED IMPORTED_TARGET ${package})
 endforeach()
 

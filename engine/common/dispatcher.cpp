@@ -3,8 +3,6 @@
 
 #include <spdlog/spdlog.h>
 
-#define ASIO_STANDALONE
-#define ASIO_DISABLE_FENCED_BLOCK  // the queue's mutex orders memory; ThreadSanitizer doesn't know fences
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
 #include <asio/post.hpp>
