@@ -282,6 +282,7 @@ struct Session {
   std::string token;
   std::string mail;
   std::vector<std::string> said;
+  std::optional<std::string> link;
 
   void fields(Fields& f) {
     f.required("folder", folder);
@@ -291,19 +292,21 @@ struct Session {
     f.required("token", token).secret();
     f.required("mail", mail).shown_as("***");
     f.required("said", said).shown_as_length();
+    f.optional("link", link).shown_without_query();
   }
 };
 
 TEST(JsonTest, KeepsSecretsOutOfDebugTexts) {
-  const Session session{"/tmp", {0, 0}, Voice::High, Link{"u"}, "T1", "a@b.c", {"hello", ""}};
+  const Session session{"/tmp", {0, 0},  Voice::High,   Link{"u"},
+                        "T1",   "a@b.c", {"hello", ""}, "https://h/f?sig=T2"};
   EXPECT_EQ(debug(session),
             "Session { folder: \"/tmp\", ends: 1970-01-01T00:00:00Z, voice: High, "
             "value: Some(Link { url: \"u\", size_in_mb: 7, sha256: \"\" }), token: \"***REDACTED***\", "
-            "mail: ***, said: [<5 bytes>, <0 bytes>] }");
-  EXPECT_EQ(
-      write(session),
-      R"({"folder":"/tmp","ends":"1970-01-01T00:00:00Z","voice":1,)"
-      R"("value":{"url":"u","sizeInMb":7,"sha256":""},"token":"T1","mail":"a@b.c","said":["hello",""]})");
+            "mail: ***, said: [<5 bytes>, <0 bytes>], link: Some(\"https://h/f\") }");
+  EXPECT_EQ(write(session),
+            R"({"folder":"/tmp","ends":"1970-01-01T00:00:00Z","voice":1,)"
+            R"("value":{"url":"u","sizeInMb":7,"sha256":""},"token":"T1","mail":"a@b.c","said":["hello",""],)"
+            R"("link":"https://h/f?sig=T2"})");
 }
 
 TEST(JsonTest, LetsTypesRefuseValues) {

@@ -35,7 +35,12 @@ Field& Field::leave_out_empty() {
 }
 
 Field& Field::shown_as_length() {
-  only_length = true;
+  shown = Shown::Length;
+  return *this;
+}
+
+Field& Field::shown_without_query() {
+  shown = Shown::WithoutQuery;
   return *this;
 }
 
@@ -141,9 +146,9 @@ void Fields::write_debug(DebugText& out) const {
     if (!field.stand_in.empty()) {
       out.text += field.stand_in;
     } else {
-      const bool outer = std::exchange(out.only_lengths, out.only_lengths || field.only_length);
+      const Shown outer = std::exchange(out.shown, std::max(out.shown, field.shown));
       field.type->write_debug(out, field.member);
-      out.only_lengths = outer;
+      out.shown = outer;
     }
     before = ", ";
   }

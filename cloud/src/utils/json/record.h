@@ -18,10 +18,13 @@
 
 namespace talvo_sdk::json {
 
+// How much of each text the log may show. The later, the less.
+enum class Shown : std::uint8_t { Whole, WithoutQuery, Length };
+
 // A text for the log, written by write_debug(DebugText&, value).
 struct DebugText {
   std::string text;
-  bool only_lengths = false;  // print the length of a text in place of the text
+  Shown shown = Shown::Whole;
 };
 
 // What the loops need to know of a member's type.
@@ -66,9 +69,11 @@ struct Field {
   Field& alias(std::string_view second_key);
   // Written only when there is something in it: not an absent optional, an empty text or an empty list.
   Field& leave_out_empty();
-  // What the debug text shows in place of the value: for secrets, the length of texts, or a text of your own.
+  // What the debug text shows in place of the value: for secrets, the length of texts, URLs up to their
+  // query, or a text of your own.
   Field& secret() { return shown_as("\"***REDACTED***\""); }
   Field& shown_as_length();
+  Field& shown_without_query();  // for URLs: what follows "?" may let anyone in who knows it
   Field& shown_as(std::string_view text);
 
   std::string_view key;
@@ -78,7 +83,7 @@ struct Field {
   Place place = Place::Own;
   std::string_view other_key = {};  // empty: none
   std::string_view stand_in = {};   // for the value in the debug text; empty: none
-  bool only_length = false;
+  Shown shown = Shown::Whole;
   bool not_when_empty = false;
   std::optional<Value> found = {};  // while reading
 };

@@ -129,14 +129,18 @@ void write_path(Writer& out, const std::filesystem::path& value) {
 }
 
 void write_debug(DebugText& out, std::string_view value) {
-  if (!out.only_lengths) return append_quoted(out.text, value);
-  out.text += fmt::format("<{} bytes>", value.size());
+  if (out.shown == Shown::Length) {
+    out.text += fmt::format("<{} bytes>", value.size());
+  } else {
+    const bool cut = out.shown == Shown::WithoutQuery;
+    append_quoted(out.text, cut ? value.substr(0, value.find('?')) : value);
+  }
 }
 
 void write_debug_any(DebugText& out, const Any& value) {
   Writer text;
   write_any(text, value);
-  if (out.only_lengths) return write_debug(out, text.take());
+  if (out.shown != Shown::Whole) return write_debug(out, text.take());
   out.text += text.take();
 }
 

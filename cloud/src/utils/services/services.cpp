@@ -16,10 +16,9 @@
 namespace talvo_sdk::services {
 namespace {
 
-// In the order of the enumerations.
+// In the order of the enumeration.
 constexpr std::array<std::string_view, 7> kServices = {"account",   "identity", "events", "transcripts",
                                                        "dashboard", "legacy",   "config"};
-constexpr std::array<std::string_view, 4> kEnvironments = {"dev", "staging", "uat", "prod"};
 
 // Far more than seven addresses need. What is longer is some other file, or has no end.
 constexpr std::size_t kLargestFile = 65'536;
@@ -92,7 +91,7 @@ Expected<ServiceTable, std::string> ServiceTable::load() {
 std::string ServiceTable::address(Service service, Environment environment) const {
   if (const auto origin = replaced.find(service); origin != replaced.end()) return origin->second;
   return fmt::format("https://{}-{}.talvo.invalid", kServices[static_cast<std::size_t>(service)],
-                     kEnvironments[static_cast<std::size_t>(environment)]);
+                     json::enum_name(static_cast<int>(environment), json_names(environment)).text);
 }
 
 }  // namespace talvo_sdk::services

@@ -13,12 +13,13 @@
 #include <map>
 #include <string>
 
+#include "types/enums.h"
 #include "utils/expected.h"
 
 namespace talvo_sdk::services {
 
 enum class Service { Account, Identity, Events, Transcripts, Dashboard, Legacy, Config };
-enum class Environment { Development, Staging, UserAcceptanceTesting, Production };
+using types::enums::Environment;
 
 // Made once when an SDK is created and handed to the clients, which may copy it.
 struct ServiceTable {
