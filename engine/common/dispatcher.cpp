@@ -1,8 +1,6 @@
 // The loop is asio's; what is added here is its end.
 #include "common/dispatcher.h"
 
-#include <spdlog/spdlog.h>
-
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
 #include <asio/post.hpp>
@@ -13,6 +11,8 @@
 #include <mutex>
 #include <thread>
 #include <utility>
+
+#include "common/log.h"
 
 namespace talvo {
 namespace {
@@ -28,9 +28,9 @@ bool RunLogged(const Dispatcher::Function& function) {
     function();
     return true;
   } catch (const std::exception& error) {
-    spdlog::error("Dispatcher: a function threw: {}", error.what());
+    Log().error("Dispatcher: a function threw: {}", error.what());
   } catch (...) {
-    spdlog::error("Dispatcher: a function threw an unknown exception");
+    Log().error("Dispatcher: a function threw an unknown exception");
   }
   return false;
 }
