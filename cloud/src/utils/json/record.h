@@ -18,6 +18,9 @@
 
 namespace talvo_sdk::json {
 
+// What the log shows in place of a secret.
+inline constexpr std::string_view kRedacted = "\"***REDACTED***\"";
+
 // How much of each text the log may show. The later, the less.
 enum class Shown : std::uint8_t { Whole, WithoutQuery, Length };
 
@@ -47,12 +50,18 @@ bool is_empty(const T& value) {
   return false;
 }
 
+// For members that only the log shows. Their types need no JSON form.
+template <typename T>
+inline constexpr Type debug_type_of = {
+    nullptr, nullptr,
+    [](DebugText& out, const void* value) { write_debug(out, *static_cast<const T*>(value)); },
+    [](const void* value) { return is_empty(*static_cast<const T*>(value)); }};
+
 template <typename T>
 inline constexpr Type type_of = {
     [](const Value& in, void* value) { read_json(in, *static_cast<T*>(value)); },
     [](Writer& out, const void* value) { write_json(out, *static_cast<const T*>(value)); },
-    [](DebugText& out, const void* value) { write_debug(out, *static_cast<const T*>(value)); },
-    [](const void* value) { return is_empty(*static_cast<const T*>(value)); }};
+    debug_type_of<T>.write_debug, debug_type_of<T>.empty};
 
 // The members of an object in order, repeated keys included.
 template <typename T>
@@ -71,7 +80,7 @@ struct Field {
   Field& leave_out_empty();
   // What the debug text shows in place of the value: for secrets, the length of texts, URLs up to their
   // query, or a text of your own.
-  Field& secret() { return shown_as("\"***REDACTED***\""); }
+  Field& secret() { return shown_as(kRedacted); }
   Field& shown_as_length();
   Field& shown_without_query();  // for URLs: what follows "?" may let anyone in who knows it
   Field& shown_as(std::string_view text);
@@ -118,7 +127,7 @@ class Fields {
   // Part of the debug text alone.
   template <typename T>
   Field& debug_only(std::string_view name, T& member) {
-    Field& field = add(name, &member, type_of<T>, Presence::Optional);
+    Field& field = add(name, &member, debug_type_of<T>, Presence::Optional);
     field.place = Place::DebugOnly;
     return field;
   }
