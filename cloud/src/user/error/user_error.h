@@ -1,0 +1,81 @@
+// Why something could not be done for the user. All work on accounts ends in one of these when it fails, and
+// the host is told its text and its category.
+//
+//   return Unexpected<UserError>(UserError::SessionExpired);
+//   return Unexpected<UserError>({UserError::UnknownError, "Not authenticated"});
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "types/events.h"
+
+namespace talvo_sdk::json {
+struct DebugText;
+}
+
+namespace talvo_sdk::user {
+
+struct UserError {
+  enum Kind : std::uint8_t {
+    UserDisabled,
+    UnAuthorized,
+    SessionExpired,
+    SessionExists,
+    InvalidCredentials,
+    ServerDown,
+    ServerUnreachable,
+    BadRequest,
+    AuthenticationMechanismMismatch,  // detail: the service's text
+    DomainBlacklisted,
+    InvalidEmail,
+    PortalUserExists,
+    EmptyPasscode,
+    InvalidPasscode,
+    MaxRetriesExceeded,
+    UserCreationFailed,
+    OnboardingExists,
+    GroupMigrated,
+    NotDomainJoined,
+    NoCachedCredentials,
+    TokenExpired,
+    InvalidGrant,
+    AuthenticationRequired,  // detail: the service's text
+    InvalidToken,
+    InvalidInstallerId,
+    EmptyCredentials,
+    EnvironmentMismatch,
+    EmailNotProvided,
+    Sha256ValidationFailed,  // detail: the file
+    Sha256DecodeFailed,      // detail: what is wrong
+    // Errors from below. The detail is their text.
+    AuthToken,
+    Http,
+    Io,
+    Serde,
+    KeychainError,
+    ZipUtilError,
+    UnknownError,  // detail: anything
+  };
+
+  UserError(Kind kind, std::string detail = {}) : kind(kind), detail(std::move(detail)) {}
+
+  // For the host and the log.
+  std::string text() const;
+
+  bool operator==(const UserError&) const = default;
+
+  Kind kind;
+  std::string detail;
+};
+
+void write_debug(json::DebugText& out, const UserError& error);
+
+// The failed outcome that tells the host of this error.
+types::structs::SdkResult user_error_to_sdk_result(const UserError& error);
+
+// What an HTTP status means where the reply's body tells nothing better.
+UserError map_http_to_user_error(int status);
+
+}  // namespace talvo_sdk::user
