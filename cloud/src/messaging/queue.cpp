@@ -1,0 +1,61 @@
+// A locked queue with two kinds of waits: for a message and for room.
+#include "messaging/queue.h"
+
+namespace talvo_sdk::messaging {
+
+bool Queue::post(Messages message) {
+  const std::lock_guard lock(mutex_);
+  if (closed_) return false;
+  add(std::move(message));
+  return true;
+}
+
+bool Queue::try_post(Messages& message) {
+  const std::lock_guard lock(mutex_);
+  if (closed_ || !has_room()) return false;
+  add(std::move(message));
+  return true;
+}
+
+bool Queue::post_when_free(Messages message) {
+  std::unique_lock lock(mutex_);
+  freed_.wait(lock, [this] { return closed_ || has_room(); });
+  if (closed_) return false;
+  add(std::move(message));
+  return true;
+}
+
+std::size_t Queue::free_slots() const {
+  const std::lock_guard lock(mutex_);
+  return has_room() ? kCapacity - messages_.size() : 0;
+}
+
+bool Queue::is_closed() const {
+  const std::lock_guard lock(mutex_);
+  return closed_;
+}
+
+std::optional<Messages> Queue::next(const std::stop_token& stop) {
+  std::unique_lock lock(mutex_);
+  added_.wait(lock, stop, [this] { return !messages_.empty(); });
+  if (stop.stop_requested() || messages_.empty()) return std::nullopt;
+  Messages message = std::move(messages_.front());
+  messages_.pop_front();
+  if (has_room()) freed_.notify_one();
+  return message;
+}
+
+void Queue::close() {
+  std::deque<Messages> dropped;  // destroyed without the lock
+  const std::lock_guard lock(mutex_);
+  closed_ = true;
+  messages_.swap(dropped);
+  freed_.notify_all();
+}
+
+void Queue::add(Messages message) {
+  messages_.push_back(std::move(message));
+  added_.notify_one();
+}
+
+}  // namespace talvo_sdk::messaging
