@@ -67,9 +67,9 @@ thread_local const Runtime::Thread* Runtime::Thread::current = nullptr;
 
 namespace {
 
-std::string next_name(const std::string& prefix) {
+std::string next_name(const std::string& name) {
   static std::atomic<std::uint64_t> counter = 0;
-  return prefix + std::to_string(counter++);
+  return name.ends_with('-') ? name + std::to_string(counter++) : name;
 }
 
 // The signals that a thread of ours leaves to the host's threads: all but those that tell of its own faults

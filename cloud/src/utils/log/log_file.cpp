@@ -1,0 +1,96 @@
+// Opens, writes and prunes the files of the log. Troubles go to standard error: there is no log to tell them
+// to.
+#include "utils/log/log_file.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <tuple>
+#include <vector>
+
+#include "utils/text/times.h"
+
+namespace talvo_sdk::logging {
+namespace {
+
+constexpr std::string_view kPrefix = "TalvoSdk";
+constexpr std::string_view kSuffix = "log";
+constexpr std::size_t kMostFiles = 15;
+
+void report(std::string_view trouble, const std::filesystem::path& path, const std::string& cause) {
+  fmt::print(stderr, "TalvoSdk: {} {}: {}\n", trouble, path.native(), cause);
+}
+
+// Where the file system doesn't keep the time of creation, that of the last change.
+std::pair<std::int64_t, std::uint32_t> creation_time(const std::filesystem::path& path) {
+  struct statx facts {};
+  if (statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME | STATX_MTIME, &facts) != 0) return {};
+  const statx_timestamp& time = facts.stx_mask & STATX_BTIME ? facts.stx_btime : facts.stx_mtime;
+  return {time.tv_sec, time.tv_nsec};
+}
+
+std::vector<std::filesystem::path> log_files(const std::filesystem::path& directory) {
+  std::vector<std::filesystem::path> files;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(directory, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string name = entry->path().filename();
+    std::error_code ignored;
+    if (name.starts_with(kPrefix) && name.ends_with(kSuffix) && entry->is_regular_file(ignored)) {
+      files.push_back(entry->path());
+    }
+  }
+  if (error) report("Can't list", directory, error.message());
+  return files;
+}
+
+// Leaves room for one more file.
+void prune(const std::filesystem::path& directory) {
+  std::vector<std::filesystem::path> files = log_files(directory);
+  if (files.size() < kMostFiles) return;
+  std::ranges::sort(files, {}, [](const auto& path) { return std::tuple(creation_time(path), path); });
+  files.resize(files.size() - kMostFiles + 1);
+  for (const std::filesystem::path& path : files) {
+    std::error_code error;
+    std::filesystem::remove(path, error);
+    if (error) report("Can't delete", path, error.message());
+  }
+}
+
+}  // namespace
+
+LogFile::~LogFile() {
+  if (file_ >= 0) close(file_);
+}
+
+Expected<void, std::string> LogFile::open() {
+  const auto today = std::chrono::floor<std::chrono::days>(clock_.wall_now());
+  next_day_ = today + std::chrono::days(1);
+  prune(directory_);
+  const std::string date = times::to_text(times::Instant::from(today)).substr(0, 10);
+  const std::filesystem::path path = directory_ / fmt::format("{}.{}.{}", kPrefix, date, kSuffix);
+  const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+  if (file < 0) return Unexpected<std::string>(std::generic_category().message(errno));
+  if (file_ >= 0) close(file_);
+  file_ = file;
+  return {};
+}
+
+void LogFile::write(std::string_view lines) {
+  if (clock_.wall_now() >= next_day_) {
+    if (const auto opened = open(); !opened) report("Can't open a new log in", directory_, opened.error());
+  }
+  while (!lines.empty()) {
+    const ssize_t written = ::write(file_, lines.data(), lines.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return;  // the disk is full, perhaps: these lines are lost
+    lines.remove_prefix(static_cast<std::size_t>(written));
+  }
+}
+
+}  // namespace talvo_sdk::logging
