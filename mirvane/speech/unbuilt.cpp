@@ -15,17 +15,6 @@ class Unbuilt : public Interface {
   Result<std::uint32_t> GetInputFrequency() override { return kNotLoaded; }
 };
 
-class VoiceConverter : public Unbuilt<IVoiceConverter> {
-  Result<void> LoadUnifiedModel(const std::string&, const std::string&, const SpeakerEmbeddingInfo*,
-                                const LoadModelOptions*) override {
-    return kNotLoaded;
-  }
-  Result<void> ProcessSamples(std::vector<float>&) override { return kNotLoaded; }
-  Result<void> SetMaxBufferSize(std::uint16_t) override { return {}; }
-  Result<std::uint32_t> GetOutputFrequency() override { return kNotLoaded; }
-  Result<std::uint32_t> GetLookAhead() override { return kNotLoaded; }
-};
-
 class SpeakerEmbeddingExtractor : public Unbuilt<ISpeakerEmbeddingExtractor> {
   Result<void> LoadUnifiedModel(const std::string&, const std::string&,
                                 const SpeakerEmbeddingInfo*) override {
@@ -58,9 +47,6 @@ class EndOfCall : public IEOC {
 
 }  // namespace
 
-IVoiceConverter* MirvaneVoiceConverter_Create() {
-  return new VoiceConverter;
-}
 ISpeakerEmbeddingExtractor* MirvaneSpeakerEmbeddingExtractor_Create() {
   return new SpeakerEmbeddingExtractor;
 }

@@ -1,0 +1,42 @@
+// See op_registry.h. The types are listed here, rather than registering themselves, so that none is lost when
+// the library is linked from archives.
+#include "operators/op_registry.h"
+
+#include <stdexcept>
+
+#include "operators/branch_ops.h"
+#include "operators/copy_op.h"
+#include "operators/dynamic_op.h"
+#include "operators/left_pad_zeros_op.h"
+#include "operators/sequence_ops.h"
+
+namespace talvo::nn {
+
+OpRegistry::OpRegistry() {
+  op<CopyOp>("CopyOp");
+  op<DynamicConcatOp>("DynamicConcatOp");
+  op<DynamicMulOp>("DynamicMulOp");
+  op<DynamicOp>("DynamicOp");
+  op<DynamicResidualOp>("DynamicResidualOp");
+  op<LeftPadZerosOp>("LeftPadZerosOp");
+  op<LegacyDynamicSequentialOp>("LegacyDynamicSequentialOp");
+  op<DynamicSequentialOp>("DynamicSequentialOp");
+}
+
+const OpRegistry& OpRegistry::getInstance() {
+  static const OpRegistry registry;
+  return registry;
+}
+
+OpRegistry::Creator OpRegistry::find(std::string_view name) const {
+  const auto found = creators_.find(name);
+  return found == creators_.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<Op> Op::create(std::string_view type) {
+  const OpRegistry::Creator creator = OpRegistry::getInstance().find(type);
+  if (!creator) throw std::out_of_range("no operator of that type");
+  return creator();
+}
+
+}  // namespace talvo::nn

@@ -1,0 +1,26 @@
+// An open HDF5 object, closed at the end of the scope:
+//
+//   const H5Id<&H5Gclose> models(H5Gopen2(file.id, "models", H5P_DEFAULT));
+#pragma once
+
+#include <stdexcept>
+
+#include <hdf5.h>
+
+namespace talvo::nn {
+
+template <herr_t (*Close)(hid_t)>
+class H5Id {
+ public:
+  // Throws std::runtime_error when the object could not be opened.
+  explicit H5Id(hid_t opened) : id(opened) {
+    if (id < 0) throw std::runtime_error("Invalid hdf5 id");
+  }
+  ~H5Id() { Close(id); }
+  H5Id(const H5Id&) = delete;
+  H5Id& operator=(const H5Id&) = delete;
+
+  const hid_t id;
+};
+
+}  // namespace talvo::nn

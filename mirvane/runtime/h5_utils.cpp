@@ -1,0 +1,290 @@
+// See h5_utils.h.
+#include "runtime/h5_utils.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <memory>
+
+#include "runtime/log.h"
+#include "runtime/release_assert.h"
+
+namespace talvo::nn {
+namespace {
+
+// More than any network has (their format ends at 2 GiB). A damaged file can claim any size.
+constexpr std::size_t kMostBytes = std::size_t{1} << 31;
+
+std::runtime_error ReadError() {
+  return std::runtime_error("Failed to read dataset");
+}
+
+// The number of elements in all dimensions, if they fit into the memory that one dataset may take.
+std::size_t CheckedCount(const std::vector<hsize_t>& extents, std::size_t element_size,
+                         const std::runtime_error& too_large) {
+  if (std::ranges::count(extents, 0) > 0) return 0;
+  std::size_t most = kMostBytes / std::max<std::size_t>(element_size, 1);
+  std::size_t count = 1;
+  for (const hsize_t extent : extents) {
+    if (extent > most) throw too_large;
+    count *= extent;
+    most /= extent;
+  }
+  return count;
+}
+
+class Dataset {
+ public:
+  explicit Dataset(hid_t opened) : dataset_(opened), space_(H5Dget_space(opened)) {
+    const int rank = H5Sget_simple_extent_ndims(space_.id);
+    if (rank < 0) throw ReadError();
+    extents_.resize(static_cast<std::size_t>(rank));
+    H5Sget_simple_extent_dims(space_.id, extents_.data(), nullptr);
+  }
+  Dataset(hid_t location, const char* name) : Dataset(H5Dopen2(location, name, H5P_DEFAULT)) {}
+
+  const std::vector<hsize_t>& extents() const { return extents_; }
+  std::size_t rank() const { return extents_.size(); }
+  hid_t stored_type() const { return H5Dget_type(dataset_.id); }
+
+  // All elements in storage order, converted to the memory type, in a std::vector or std::string.
+  template <typename Buffer>
+  Buffer Read(hid_t memory_type) const {
+    Buffer elements;
+    elements.resize(CheckedCount(extents_, sizeof(elements[0]), ReadError()));
+    Read(memory_type, elements.data());
+    return elements;
+  }
+  void Read(hid_t memory_type, void* elements) const {
+    if (H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0) throw ReadError();
+  }
+
+ private:
+  const H5Id<&H5Dclose> dataset_;
+  const H5Id<&H5Sclose> space_;
+  std::vector<hsize_t> extents_;
+};
+
+template <typename T>
+hid_t getH5NativeType();
+template <>
+hid_t getH5NativeType<float>() {
+  return H5T_NATIVE_FLOAT;
+}
+template <>
+hid_t getH5NativeType<int>() {
+  return H5T_NATIVE_INT;
+}
+template <>
+hid_t getH5NativeType<long>() {
+  return H5T_NATIVE_LONG;
+}
+
+template <typename T>
+T LoadScalar(hid_t location, const char* name, const char* kind) {
+  try {
+    const Dataset dataset(location, name);
+    const std::size_t rank = dataset.rank();
+    RELEASE_ASSERT(rank == 0);
+    T value = 0;
+    dataset.Read(getH5NativeType<T>(), &value);
+    return value;
+  } catch (const std::runtime_error&) {
+    LogError("failed to load {} '{}'", kind, name);
+    throw;
+  }
+}
+
+std::string TextOf(const char* characters, std::size_t most) {
+  return std::string(characters, strnlen(characters, most));
+}
+
+}  // namespace
+
+H5Id<&H5Fclose> openModelFile(const std::string& path) {
+  return H5Id<&H5Fclose>(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+}
+
+H5Id<&H5Gclose> openGroup(hid_t location, const std::string& name) {
+  return H5Id<&H5Gclose>(H5Gopen2(location, name.c_str(), H5P_DEFAULT));
+}
+
+std::string memberName(hid_t group, hsize_t index) {
+  const auto read = [&](char* name, std::size_t size) {
+    const ssize_t length =
+        H5Lget_name_by_idx(group, ".", H5_INDEX_NAME, H5_ITER_NATIVE, index, name, size, H5P_DEFAULT);
+    if (length < 0) throw std::runtime_error("Invalid hdf5 id");
+    return static_cast<std::size_t>(length);
+  };
+  std::string name(read(nullptr, 0), '\0');
+  read(name.data(), name.size() + 1);
+  return name;
+}
+
+bool has_parameter(hid_t location, const char* name) {
+  return H5Lexists(location, name, H5P_DEFAULT) > 0;
+}
+
+float loadFloat(hid_t location, const char* name) {
+  return LoadScalar<float>(location, name, "float");
+}
+
+float loadDefaultFloat(hid_t location, const char* name, float absent) {
+  return has_parameter(location, name) ? loadFloat(location, name) : absent;
+}
+
+std::int64_t loadInt64(hid_t location, const char* name) {
+  return LoadScalar<std::int64_t>(location, name, "int64");
+}
+
+std::int64_t loadDefaultInt64(hid_t location, const char* name, std::int64_t absent) {
+  return has_parameter(location, name) ? loadInt64(location, name) : absent;
+}
+
+std::string readDatasetBytes(hid_t location, const char* name) {
+  const Dataset dataset(location, name);
+  const std::size_t rank = dataset.rank();
+  RELEASE_ASSERT(rank == 1);
+  return dataset.Read<std::string>(H5T_NATIVE_UINT8);
+}
+
+std::string loadCompressedString(hid_t location, const char* name) {
+  try {
+    return readDatasetBytes(location, name) + '\0';
+  } catch (const std::runtime_error&) {
+    LogError("failed to load string '{}'", name);
+    throw;
+  }
+}
+
+std::string loadOnnxModelGraph(hid_t location, const char* name) {
+  const hid_t opened = H5Dopen2(location, name, H5P_DEFAULT);
+  if (opened < 0) throw std::runtime_error("Failed to open dataset");
+  const Dataset dataset(opened);
+  const H5Id<&H5Tclose> type(dataset.stored_type());
+  if (H5Tget_class(type.id) != H5T_INTEGER || H5Tget_size(type.id) != 1)
+    throw std::runtime_error("Unexpected datatype in dataset");
+  if (dataset.rank() != 1) throw std::runtime_error("Dataset must be 1D for loadOnnxModelGraph");
+  if (dataset.extents()[0] == 0) throw std::runtime_error("Dataset size is zero");
+  return dataset.Read<std::string>(H5T_NATIVE_UINT8);
+}
+
+std::vector<std::vector<float>> loadMatrix(hid_t location, const char* name) {
+  const Dataset dataset(location, name);
+  const std::size_t rank = dataset.rank();
+  RELEASE_ASSERT(rank == 2);
+  // Rows take memory even when they are empty.
+  const std::size_t rows = CheckedCount({dataset.extents()[0]}, sizeof(std::vector<float>), ReadError());
+  const std::size_t cols = dataset.extents()[1];
+  try {
+    const auto elements = dataset.Read<std::vector<float>>(H5T_NATIVE_FLOAT);
+    std::vector<std::vector<float>> matrix(rows);
+    for (std::size_t row = 0; row < rows; ++row) {
+      const auto first = elements.begin() + static_cast<std::ptrdiff_t>(row * cols);
+      matrix[row].assign(first, first + static_cast<std::ptrdiff_t>(cols));
+    }
+    return matrix;
+  } catch (const std::runtime_error&) {
+    LogError("failed to load matrix '{}'", name);
+    throw;
+  }
+}
+
+template <typename T>
+std::vector<T> loadVector(hid_t location, const char* name) {
+  const Dataset dataset(location, name);
+  const std::size_t rank = dataset.rank();
+  RELEASE_ASSERT(rank == 1);
+  try {
+    return dataset.Read<std::vector<T>>(getH5NativeType<T>());
+  } catch (const std::runtime_error&) {
+    LogError("failed to load vector '{}'", name);
+    throw;
+  }
+}
+
+template std::vector<long> loadVector(hid_t, const char*);
+template std::vector<float> loadVector(hid_t, const char*);
+template std::vector<int> loadVector(hid_t, const char*);
+
+namespace h5 {
+namespace {
+
+std::runtime_error AttributeReadError(const char* name) {
+  LogError("failed to read attribute named: `{}`", name);
+  return std::runtime_error("Failed to read attribute.");
+}
+
+std::string ReadVariableText(hid_t attribute, hid_t type, const char* name) {
+  char* text = nullptr;
+  if (H5Aread(attribute, type, &text) < 0) throw AttributeReadError(name);
+  const std::unique_ptr<char, decltype(&H5free_memory)> owner(text, H5free_memory);
+  return text ? text : "";
+}
+
+std::string ReadFixedText(hid_t attribute, hid_t type, const char* name) {
+  const hsize_t size = H5Aget_storage_size(attribute);
+  CheckedCount({size}, 1, std::runtime_error("Could not allocate memory."));
+  std::string text(size, '\0');
+  if (H5Aread(attribute, type, text.data()) < 0) throw AttributeReadError(name);
+  return TextOf(text.data(), text.size());
+}
+
+}  // namespace
+
+std::string retrieve_string_attribute(hid_t object, const char* name) {
+  LogTrace("retreiving string attribute named: `{}`", name);
+  if (H5Aexists(object, name) == 0) {
+    LogTrace("could not find attribute named: `{}`", name);
+    throw std::out_of_range("Attribute was not found.");
+  }
+  const H5Id<&H5Aclose> attribute(H5Aopen(object, name, H5P_DEFAULT));
+  const H5Id<&H5Tclose> type(H5Aget_type(attribute.id));
+  const H5Id<&H5Sclose> space(H5Aget_space(attribute.id));
+  const bool variable = H5Tis_variable_str(type.id) > 0;
+  // A list of texts would be read as a list of pointers.
+  if (H5Tget_class(type.id) != H5T_STRING || (variable && H5Sget_simple_extent_npoints(space.id) > 1)) {
+    LogError("attribute named: `{}` has wrong type", name);
+    throw std::runtime_error("Attribute is not a string.");
+  }
+  const std::string text =
+      variable ? ReadVariableText(attribute.id, type.id, name) : ReadFixedText(attribute.id, type.id, name);
+  LogTrace("value for attribute `{}` is `{}`", name, text);
+  return text;
+}
+
+std::string retrieve_string_attribute(hid_t object, const char* name, const std::string& absent) {
+  try {
+    return retrieve_string_attribute(object, name);
+  } catch (const std::out_of_range&) {
+    return absent;
+  }
+}
+
+std::vector<std::tuple<std::string, std::string>> retrieve_string_tableX2_dataset(hid_t location,
+                                                                                  const char* name) {
+  if (H5Lexists(location, name, H5P_DEFAULT) == 0) return {};
+  const Dataset dataset(location, name);
+  const H5Id<&H5Tclose> type(dataset.stored_type());
+  if (H5Tget_class(type.id) != H5T_STRING) throw std::runtime_error("not a string dataset");
+  if (H5Tis_variable_str(type.id) != 0) throw std::runtime_error("not fixed length strings");
+  if (dataset.rank() != 2) throw std::runtime_error("not rank 2");
+  if (dataset.extents()[1] != 2) throw std::runtime_error("not 2 columns");
+
+  const std::runtime_error failure("failed to read the dataset");
+  const std::size_t width = H5Tget_size(type.id);
+  const std::size_t cells = CheckedCount(dataset.extents(), width + sizeof(std::string), failure);
+  std::vector<char> texts(cells * width);
+  try {
+    dataset.Read(type.id, texts.data());
+  } catch (const std::runtime_error&) {
+    throw failure;
+  }
+  std::vector<std::tuple<std::string, std::string>> rows;
+  for (const char* cell = texts.data(); rows.size() < cells / 2; cell += 2 * width)
+    rows.emplace_back(TextOf(cell, width), TextOf(cell + width, width));
+  return rows;
+}
+
+}  // namespace h5
+}  // namespace talvo::nn

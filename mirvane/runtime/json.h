@@ -1,0 +1,14 @@
+// The JSON texts inside model files.
+#pragma once
+
+#include <string_view>
+
+#include <nlohmann/json_fwd.hpp>
+
+namespace talvo::nn {
+
+// Parses one document; a NUL character ends it. Throws when the text is not JSON, and before anything is
+// built when it is nested so deeply, or is so long, that no honest model file holds it.
+nlohmann::json ParseJson(std::string_view text);
+
+}  // namespace talvo::nn
