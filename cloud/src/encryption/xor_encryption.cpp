@@ -1,0 +1,110 @@
+// The key's way into the database and out of it, and the scrambling itself.
+#include "encryption/xor_encryption.h"
+
+#include "utils/log/log.h"
+#include "utils/text/base64.h"
+#include "utils/text/unicode.h"
+#include "utils/text/uuid.h"
+
+namespace talvo_sdk::encryption {
+namespace {
+
+using Kind = EncryptionError::Kind;
+using Failure = Unexpected<EncryptionError>;
+
+const logging::Logger log("talvo_sdk::encryption", "Encryption");
+
+const std::string kKeyEntry = "telemetry_metadata";
+
+Expected<std::string, EncryptionError> decode_key(const std::string& stored) {
+  if (stored.empty()) return Failure({Kind::InvalidKeyFormat, "the entry is empty"});
+  auto bytes = text::base64_decode(stored);
+  if (!bytes) return Failure({Kind::Base64DecodeFailed, "Failed to decode key: " + bytes.error()});
+  return *bytes;
+}
+
+std::string combine(std::string bytes, std::string_view key) {
+  for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(bytes[i] ^ key[i % key.size()]);
+  return bytes;
+}
+
+}  // namespace
+
+std::string EncryptionError::text() const {
+  switch (kind) {
+    case Kind::KeyStorageError:
+      return "Key storage error: " + detail;
+    case Kind::DecryptError:
+      return "Decryption failed: " + detail;
+    case Kind::InvalidKeyFormat:
+      return "Invalid key format: " + detail;
+    case Kind::Base64DecodeFailed:
+      return "Base64 decoding error: " + detail;
+    case Kind::DataCorrupted:
+      return "Data corrupted - encrypted with lost key (key regenerated): " + detail;
+  }
+  return detail;
+}
+
+Expected<void, EncryptionError> XorEncryption::generate_key() {
+  return load_or_make_key().map([](const Key&) {});
+}
+
+Expected<std::string, EncryptionError> XorEncryption::encrypt_with_key(std::string_view plain) {
+  const auto key = current_key("Key missing during encrypt, regenerating...");
+  if (!key) return Failure(key.error());
+  return text::base64_encode(combine(std::string(plain), key->bytes));
+}
+
+Expected<std::string, EncryptionError> XorEncryption::decrypt_with_key(std::string_view scrambled) {
+  const auto bytes = text::base64_decode(scrambled);
+  if (!bytes) {
+    log.warn("Base64 decode failed, regenerating key: {}", bytes.error());
+    if (const auto loaded = load_or_make_key(); !loaded) return Failure(loaded.error());
+    return Failure({Kind::DataCorrupted, "Base64 decode failed, key regenerated: " + bytes.error()});
+  }
+  const auto key = current_key("Key missing during decrypt, regenerating key...");
+  if (!key) return Failure(key.error());
+  if (key->is_new) return Failure({Kind::DataCorrupted, "Cannot decrypt: data was encrypted with lost key"});
+  std::string plain = combine(*bytes, key->bytes);
+  if (text::to_valid_utf8(plain) != plain) {
+    return Failure({Kind::DecryptError, "Invalid UTF-8: scrambled with another key"});
+  }
+  return plain;
+}
+
+Expected<XorEncryption::Key, EncryptionError> XorEncryption::current_key(std::string_view warning) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!key_.empty()) return Key{key_, false};
+  }
+  log.text(logging::Level::Warn, warning);
+  return load_or_make_key();
+}
+
+// Several scramblers may find no key at once. All go on with the one that the database has taken.
+Expected<XorEncryption::Key, EncryptionError> XorEncryption::load_or_make_key() {
+  const auto stored = storage_->read(kKeyEntry);
+  if (!stored) {
+    return Failure({Kind::KeyStorageError, "Failed to read key from storage: " + stored.error().text()});
+  }
+  const std::string entry = stored->value_or("");
+  auto bytes = decode_key(entry);
+  bool is_new = false;
+  if (!bytes) {
+    if (*stored) log.warn("Stored key is corrupted, regenerating: {}", bytes.error().text());
+    const std::string made = text::new_uuid_bytes();
+    const auto taken = storage_->put_if(kKeyEntry, entry, text::base64_encode(made));
+    if (!taken) {
+      return Failure({Kind::KeyStorageError, "Failed to store encryption key: " + taken.error().text()});
+    }
+    bytes = decode_key(*taken);
+    if (!bytes) return Failure(bytes.error());
+    is_new = *bytes == made;
+  }
+  const std::lock_guard lock(mutex_);
+  key_ = *bytes;
+  return Key{key_, is_new};
+}
+
+}  // namespace talvo_sdk::encryption

@@ -1,0 +1,68 @@
+// One open connection to an SQLite database. For one thread at a time.
+#pragma once
+
+#include <sqlite3.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "utils/expected.h"
+
+namespace talvo_sdk::storage {
+
+// Values by column. What isn't a text in UTF-8 is read as the empty text, numbers included: select
+// "CAST(count AS TEXT) AS count".
+using Row = std::map<std::string, std::string>;
+
+// The texts for a statement's placeholders, in their order.
+using Parameters = std::vector<std::string>;
+
+struct SqliteError {
+  int code = SQLITE_ERROR;  // a primary code, such as SQLITE_BUSY
+  std::string message;
+  int system_error = 0;  // the errno behind a file that can't be opened
+};
+
+class Connection {
+ public:
+  // Creates a file that is missing.
+  static Expected<Connection, SqliteError> open(const std::filesystem::path& path);
+
+  // Whether the file has been deleted or replaced by another. Then nothing more is to be done here: SQLite
+  // would take the journal of the new file for its own.
+  bool has_moved() const;
+
+  // Whether the file can be read. One that others have locked can.
+  Expected<void, SqliteError> check();
+
+  // Runs a statement that returns no rows and returns how many rows it has changed.
+  Expected<std::size_t, SqliteError> execute(std::string_view sql, const Parameters& parameters);
+  Expected<std::vector<Row>, SqliteError> query(std::string_view sql, const Parameters& parameters);
+
+  std::int64_t last_insert_id() const;
+  bool in_transaction() const;
+
+ private:
+  struct Close {
+    void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
+  };
+  struct Finalize {
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+  };
+  using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
+
+  explicit Connection(sqlite3* database) : database_(database) {}
+
+  Expected<Statement, SqliteError> prepare(std::string_view sql);
+  Expected<Statement, SqliteError> prepare(std::string_view sql, const Parameters& parameters);
+  SqliteError last_error() const;
+
+  std::unique_ptr<sqlite3, Close> database_;
+};
+
+}  // namespace talvo_sdk::storage

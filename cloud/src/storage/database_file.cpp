@@ -1,0 +1,104 @@
+// When a database file is beyond repair, and how it is replaced while others use it.
+#include "storage/database_file.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <utility>
+
+#include "utils/log/log.h"
+
+namespace talvo_sdk::storage {
+namespace {
+
+namespace fs = std::filesystem;
+
+const logging::Logger log("talvo_sdk::storage::sqlite_storage", "SqliteStorage");
+
+// Openers share this lock, and whoever replaces a broken file holds it alone. An open connection to the old
+// file would otherwise take the new one's journal for its own and roll it back. The lock lies on the folder
+// and works between threads as between processes.
+class FolderLock {
+ public:
+  enum Kind { Shared = LOCK_SH, Exclusive = LOCK_EX };
+
+  FolderLock(const fs::path& folder, Kind kind)
+      : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    while (flock(folder_, kind) != 0 && errno == EINTR) {
+    }
+  }
+  ~FolderLock() {
+    if (folder_ < 0) return;
+    flock(folder_, LOCK_UN);  // a forked process may hold the descriptor too
+    close(folder_);
+  }
+  FolderLock(const FolderLock&) = delete;
+  FolderLock& operator=(const FolderLock&) = delete;
+
+ private:
+  const int folder_;
+};
+
+bool may_not_be_read(const SqliteError& error) {
+  return error.code == SQLITE_CANTOPEN && error.system_error == EACCES;
+}
+
+bool is_broken_for_good(const SqliteError& error) {
+  return error.code == SQLITE_NOTADB || error.code == SQLITE_CORRUPT || may_not_be_read(error);
+}
+
+// Leaves nothing open when it fails.
+Expected<Connection, SqliteError> open_and_check(const fs::path& path) {
+  std::error_code unknown;
+  if (!fs::exists(path, unknown)) log.info("Creating new database at: {}", path.native());
+  auto connection = Connection::open(path);
+  if (!connection) return connection;
+  if (auto sound = connection->check(); !sound) return Unexpected<SqliteError>(std::move(sound.error()));
+  return connection;
+}
+
+void remove_broken(const fs::path& path, const SqliteError& reason) {
+  if (may_not_be_read(reason)) {
+    log.warn("Failed to open existing database file: {}. Will delete and recreate", reason.message);
+  } else {
+    log.warn("Connection test failed. Assuming database is corrupted, will delete and recreate");
+  }
+  std::error_code error;
+  fs::remove(path.native() + "-journal",
+             error);  // first: left alone it would be played back into the new file
+  fs::remove(path, error);
+  if (error) {
+    log.error("Failed to remove {} database file: {}", may_not_be_read(reason) ? "unreadable" : "corrupted",
+              error.message());
+  }
+}
+
+Expected<Connection, SqliteError> open_or_replace(const fs::path& path) {
+  {
+    const FolderLock lock(path.parent_path(), FolderLock::Shared);
+    auto connection = open_and_check(path);
+    if (connection || !is_broken_for_good(connection.error())) return connection;
+  }
+  const FolderLock lock(path.parent_path(), FolderLock::Exclusive);
+  auto connection = open_and_check(path);  // somebody may have replaced it just now
+  if (connection || !is_broken_for_good(connection.error())) return connection;
+  remove_broken(path, connection.error());
+  return open_and_check(path);
+}
+
+}  // namespace
+
+Expected<Connection, StorageError> open_database(const fs::path& path) {
+  auto connection = open_or_replace(path);
+  if (connection) return std::move(*connection);
+  const std::string failure = fmt::format("{}: {}", path.native(), connection.error().message);
+  log.error("Failed to create new database at {}", failure);
+  return Unexpected<StorageError>(
+      {StorageError::Kind::InitializationError, "Failed to create database at " + failure});
+}
+
+}  // namespace talvo_sdk::storage

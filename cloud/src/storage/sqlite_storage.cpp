@@ -1,0 +1,188 @@
+// Statements, and what becomes of them when the file is gone.
+#include "storage/sqlite_storage.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <system_error>
+#include <utility>
+
+#include "storage/database_file.h"
+#include "utils/log/log.h"
+
+namespace talvo_sdk::storage {
+namespace {
+
+namespace fs = std::filesystem;
+
+const logging::Logger log("talvo_sdk::storage::sqlite_storage", "SqliteStorage");
+
+const SqliteError kMoved = {.code = SQLITE_READONLY, .message = "the file has been deleted or replaced"};
+
+// Whether a new connection may help.
+bool is_lost(const SqliteError& error) {
+  return error.code == SQLITE_READONLY || error.code == SQLITE_NOTADB || error.code == SQLITE_CORRUPT;
+}
+
+StorageError database_error(SqliteError error) {
+  return {StorageError::Kind::DatabaseError, std::move(error.message)};
+}
+
+Parameters values_of(const Row& row) {
+  Parameters values;
+  for (const auto& [column, value] : row) values.push_back(value);
+  return values;
+}
+
+// "a = ?, b = ?" from "{} = ?"
+std::string join_columns(const Row& row, fmt::format_string<const std::string&> form) {
+  std::vector<std::string> columns;
+  for (const auto& [column, value] : row) columns.push_back(fmt::format(form, column));
+  return fmt::format("{}", fmt::join(columns, ", "));
+}
+
+}  // namespace
+
+SqliteStorage::SqliteStorage(fs::path path, Connection connection)
+    : path_(std::move(path)), connection_(std::move(connection)) {}
+
+Expected<std::unique_ptr<SqliteStorage>, StorageError> SqliteStorage::open(const fs::path& config_dir) {
+  std::error_code error;
+  if (!fs::exists(config_dir, error)) fs::create_directories(config_dir, error);
+  if (error) {
+    return Unexpected<StorageError>(
+        {StorageError::Kind::InitializationError, "Failed to create config directory: " + error.message()});
+  }
+  fs::path path = config_dir / "talvo.db";
+  auto connection = open_database(path);
+  if (!connection) return Unexpected<StorageError>(std::move(connection.error()));
+  return std::unique_ptr<SqliteStorage>(new SqliteStorage(std::move(path), std::move(*connection)));
+}
+
+template <typename Result>
+Expected<Result, StorageError> SqliteStorage::run(const Operation<Result>& operation) {
+  const std::lock_guard lock(mutex_);
+  const bool in_transaction = connection_.in_transaction();
+  auto result = connection_.has_moved() ? Unexpected<SqliteError>(kMoved) : operation(connection_);
+  if (!result && is_lost(result.error())) {
+    log.warn("Readonly database error detected, attempting recovery: {}", result.error().message);
+    if (auto opened = reconnect(); !opened) return Unexpected<StorageError>(std::move(opened.error()));
+    if (!in_transaction) result = operation(connection_);
+  }
+  return std::move(result).map_error(database_error);
+}
+
+// The new connection takes over only with all tables; until then every statement tries again.
+Expected<void, StorageError> SqliteStorage::reconnect() {
+  auto connection = open_database(path_);
+  if (!connection) return Unexpected<StorageError>(std::move(connection.error()));
+  for (const auto& [table, definition] : tables_) {
+    if (auto created = connection->execute(definition, {}); !created) {
+      log.error("Failed to recreate tables during recovery: {}", created.error().message);
+      return Unexpected<StorageError>(database_error(std::move(created.error())));
+    }
+  }
+  connection_ = std::move(*connection);
+  log.info("Connection recreated successfully");
+  return {};
+}
+
+Expected<void, StorageError> SqliteStorage::create_table(std::string_view table,
+                                                         const std::vector<Column>& columns) {
+  std::vector<std::string> definitions;
+  for (const Column& column : columns) definitions.push_back(column.name + " " + column.definition);
+  const std::string sql =
+      fmt::format("CREATE TABLE IF NOT EXISTS {} ({})", table, fmt::join(definitions, ", "));
+  return run<void>([&](Connection& connection) {
+    return connection.execute(sql, {}).map([&](std::size_t) { tables_[std::string(table)] = sql; });
+  });
+}
+
+Expected<void, StorageError> SqliteStorage::drop_table(std::string_view table) {
+  return run<void>([&](Connection& connection) {
+    return connection.execute(fmt::format("DROP TABLE IF EXISTS {}", table), {}).map([&](std::size_t) {
+      tables_.erase(std::string(table));
+    });
+  });
+}
+
+Expected<bool, StorageError> SqliteStorage::table_exists(const std::string& table) {
+  return query_raw("SELECT name FROM sqlite_master WHERE type = 'table' AND name = ?", {table})
+      .map([](const std::vector<Row>& rows) { return !rows.empty(); });
+}
+
+Expected<std::int64_t, StorageError> SqliteStorage::insert(std::string_view table, const Row& values) {
+  if (values.empty()) {
+    return Unexpected<StorageError>({StorageError::Kind::InvalidQuery, "No data provided for insert"});
+  }
+  const std::string sql = fmt::format("INSERT INTO {} ({}) VALUES ({})", table, join_columns(values, "{}"),
+                                      join_columns(values, "?"));
+  return run<std::int64_t>([&](Connection& connection) {
+    return connection.execute(sql, values_of(values)).map([&](std::size_t) {
+      return connection.last_insert_id();
+    });
+  });
+}
+
+Expected<std::size_t, StorageError> SqliteStorage::update(std::string_view table, const Row& values,
+                                                          std::string_view condition,
+                                                          const Parameters& parameters) {
+  if (values.empty()) {
+    return Unexpected<StorageError>({StorageError::Kind::InvalidQuery, "No data provided for update"});
+  }
+  Parameters all = values_of(values);
+  all.insert(all.end(), parameters.begin(), parameters.end());
+  return execute_with_recovery(
+      fmt::format("UPDATE {} SET {} WHERE {}", table, join_columns(values, "{} = ?"), condition), all);
+}
+
+Expected<std::size_t, StorageError> SqliteStorage::remove(std::string_view table, std::string_view condition,
+                                                          const Parameters& parameters) {
+  return execute_with_recovery(fmt::format("DELETE FROM {} WHERE {}", table, condition), parameters);
+}
+
+Expected<std::vector<Row>, StorageError> SqliteStorage::select(std::string_view table,
+                                                               const std::vector<std::string>& columns,
+                                                               std::optional<std::string_view> condition,
+                                                               const Parameters& parameters) {
+  std::string sql = fmt::format("SELECT {} FROM {}",
+                                columns.empty() ? "*" : fmt::format("{}", fmt::join(columns, ", ")), table);
+  if (condition) sql.append(" WHERE ").append(*condition);
+  return query_raw(sql, parameters);
+}
+
+Expected<std::size_t, StorageError> SqliteStorage::execute_with_recovery(std::string_view sql,
+                                                                         const Parameters& parameters) {
+  return run<std::size_t>([&](Connection& connection) { return connection.execute(sql, parameters); });
+}
+
+Expected<void, StorageError> SqliteStorage::execute_raw(std::string_view sql, const Parameters& parameters) {
+  return execute_with_recovery(sql, parameters).map([](std::size_t) {});
+}
+
+Expected<std::vector<Row>, StorageError> SqliteStorage::query_raw(std::string_view sql,
+                                                                  const Parameters& parameters) {
+  return run<std::vector<Row>>([&](Connection& connection) { return connection.query(sql, parameters); });
+}
+
+Expected<void, StorageError> SqliteStorage::begin_transaction() {
+  return execute_raw("BEGIN TRANSACTION");
+}
+
+Expected<void, StorageError> SqliteStorage::commit_transaction() {
+  return execute_raw("COMMIT");
+}
+
+Expected<void, StorageError> SqliteStorage::rollback_transaction() {
+  return execute_raw("ROLLBACK");
+}
+
+std::string SqliteStorage::get_db_path() const {
+  return path_.native();
+}
+
+bool SqliteStorage::health_check() {
+  return run<void>([](Connection& connection) { return connection.check(); }).has_value();
+}
+
+}  // namespace talvo_sdk::storage

@@ -1,0 +1,203 @@
+// The database on real files, also on files that are broken, locked or gone.
+#include "storage/sqlite_storage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <thread>
+
+#include "support/temporary_directory.h"
+
+namespace talvo_sdk::storage {
+namespace {
+
+namespace fs = std::filesystem;
+using Kind = StorageError::Kind;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Storage : public testing::Test {
+ protected:
+  std::unique_ptr<SqliteStorage> open() {
+    auto storage = SqliteStorage::open(directory_.path());
+    if (!storage) throw std::runtime_error(storage.error().text());
+    return std::move(*storage);
+  }
+
+  const support::TemporaryDirectory directory_;
+  const fs::path file_ = directory_.path() / "talvo.db";
+};
+
+TEST_F(Storage, KeepsTextsUnderKeys) {
+  const auto storage = open();
+  EXPECT_EQ(storage->read("k").value(), std::nullopt);
+  EXPECT_EQ(storage->clear("k").error().text(), "Database error: no such table: talvo_config");
+
+  for (const std::string value : {"first", "second", "", "ü'\"; --"}) {
+    ASSERT_TRUE(storage->write("k", value));
+    EXPECT_EQ(open()->read("k").value(), value);
+  }
+  ASSERT_TRUE(storage->clear("k"));
+  EXPECT_EQ(storage->read("k").value(), std::nullopt);
+}
+
+TEST_F(Storage, ReplacesOnlyTheValueThatTheWriterHasSeen) {
+  const auto storage = open();
+  EXPECT_EQ(storage->put_if("k", "", "a").value(), "a") << "nothing was there";
+  EXPECT_EQ(storage->put_if("k", "x", "b").value(), "a");
+  EXPECT_EQ(storage->put_if("k", "a", "c").value(), "c");
+  EXPECT_EQ(storage->read("k").value(), "c");
+}
+
+TEST_F(Storage, KeepsTables) {
+  const auto storage = open();
+  ASSERT_TRUE(storage->create_table(
+      "t", {{"id", "INTEGER PRIMARY KEY"}, {"name", "TEXT"}, {"count", "INTEGER"}, {"gone", "TEXT"}}));
+  EXPECT_TRUE(storage->table_exists("t").value());
+  EXPECT_FALSE(storage->table_exists("T' OR 1=1").value());
+
+  EXPECT_EQ(storage->insert("t", {{"name", "a"}, {"count", "3"}}).value(), 1);
+  EXPECT_EQ(storage->insert("t", {{"name", "b"}, {"count", "4"}}).value(), 2);
+  EXPECT_EQ(storage->update("t", {{"name", "c"}, {"count", "5"}}, "name = ?", {"b"}).value(), 1);
+  EXPECT_THAT(storage->select("t").value(),
+              ElementsAre(Row{{"id", ""}, {"name", "a"}, {"count", ""}, {"gone", ""}},
+                          Row{{"id", ""}, {"name", "c"}, {"count", ""}, {"gone", ""}}));
+  EXPECT_THAT(
+      storage->select("t", {"CAST(count AS TEXT) AS count", "CAST(x'ff' AS TEXT) AS bytes"}, "id > ?", {"1"})
+          .value(),
+      ElementsAre(Row{{"count", "5"}, {"bytes", ""}}));
+  EXPECT_EQ(storage->remove("t", "count < ?", {"9"}).value(), 2);
+
+  ASSERT_TRUE(storage->begin_transaction());
+  ASSERT_TRUE(storage->insert("t", {{"name", "d"}}));
+  ASSERT_TRUE(storage->rollback_transaction());
+  EXPECT_TRUE(storage->select("t").value().empty());
+
+  ASSERT_TRUE(storage->drop_table("t"));
+  EXPECT_EQ(storage->select("t").error().text(), "Database error: no such table: t");
+}
+
+TEST_F(Storage, RefusesWhatIsNotOneWholeStatement) {
+  const auto storage = open();
+  ASSERT_TRUE(storage->create_table("t", {{"a", "TEXT"}}));
+  const std::pair<const char*, Parameters> cases[] = {
+      {"INSERT INTO t VALUES ('x'); DROP TABLE t", {}},
+      {"INSERT INTO t VALUES ('x') RETURNING a", {}},
+      {"INSERT INTO t VALUES (?)", {}},
+      {"INSERT INTO t VALUES (?)", {"x", "y"}},
+      {"", {}},
+  };
+  for (const auto& [sql, parameters] : cases) {
+    const auto result = storage->execute_raw(sql, parameters);
+    ASSERT_FALSE(result) << sql;
+    EXPECT_EQ(result.error().kind, Kind::DatabaseError);
+  }
+  EXPECT_TRUE(storage->select("t").value().empty());
+  EXPECT_EQ(storage->insert("t", {}).error().text(), "Invalid SQL query: No data provided for insert");
+  EXPECT_EQ(storage->update("t", {}, "1").error().text(), "Invalid SQL query: No data provided for update");
+}
+
+// All at once, in threads of two processes: whoever finds the file broken must not delete what another has
+// written into its successor.
+TEST_F(Storage, ReplacesAFileThatIsNoDatabase) {
+  std::ofstream(file_) << "garbage";
+  const pid_t child = fork();
+  const std::string process = child == 0 ? "child" : "parent";
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i) {
+      threads.emplace_back([&, key = process + std::to_string(i)] {
+        const auto written = open()->write(key, "v");
+        EXPECT_TRUE(written) << written.error().text();
+      });
+    }
+  }
+  if (child == 0) _exit(HasFailure());
+  int status = -1;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(open()->select("talvo_config").value().size(), 16);
+}
+
+TEST_F(Storage, ReplacesAFileThatItMayNotRead) {
+  const uid_t user = geteuid();
+  ASSERT_TRUE(open()->write("k", "v"));
+  fs::permissions(file_, fs::perms::none);
+  if (user == 0) {  // who may read everything
+    ASSERT_EQ(chown(directory_.path().c_str(), 65534, 65534), 0);
+    ASSERT_EQ(seteuid(65534), 0);
+  }
+  const auto storage = SqliteStorage::open(directory_.path());
+  ASSERT_EQ(seteuid(user), 0);
+  ASSERT_TRUE(storage) << storage.error().text();
+  EXPECT_EQ((*storage)->read("k").value(), std::nullopt);
+}
+
+TEST_F(Storage, LeavesASoundDatabaseAlone) {
+  const auto first = open();
+  ASSERT_TRUE(first->write("k", "v"));
+
+  // Locked for longer than anyone waits.
+  ASSERT_TRUE(first->execute_raw("BEGIN EXCLUSIVE"));
+  const auto second = open();
+  ASSERT_TRUE(first->rollback_transaction());
+  EXPECT_EQ(second->read("k").value(), "v");
+
+  // No file descriptor is free.
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit none{.rlim_cur = 0, .rlim_max = files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const auto third = SqliteStorage::open(directory_.path());
+  setrlimit(RLIMIT_NOFILE, &files);
+  ASSERT_FALSE(third);
+  EXPECT_THAT(third.error().text(),
+              HasSubstr("Database initialization failed: Failed to create database at " + file_.native()));
+  EXPECT_EQ(open()->read("k").value(), "v");
+}
+
+TEST_F(Storage, CreatesAnewWhatWasDeletedUnderIt) {
+  const auto storage = open();
+  ASSERT_TRUE(storage->create_table("x", {{"a", "TEXT"}}));
+  ASSERT_TRUE(storage->create_table("y", {{"a", "TEXT"}}));
+  fs::remove(file_);
+  ASSERT_TRUE(open()->create_table("x", {{"a", "TEXT"}}));
+  EXPECT_EQ(storage->insert("y", {{"a", "v"}}).value(), 1);
+  EXPECT_THAT(open()->select("y").value(), ElementsAre(Row{{"a", "v"}}));
+}
+
+TEST_F(Storage, GoesOnWhenTheFileIsOverwritten) {
+  const auto storage = open();
+  ASSERT_TRUE(storage->create_table("t", {{"a", "TEXT"}}));
+  std::ofstream(file_) << "garbage";
+  EXPECT_EQ(storage->insert("t", {{"a", "v"}}).value(), 1);
+  EXPECT_TRUE(storage->health_check());
+}
+
+TEST_F(Storage, NeverCommitsHalfATransaction) {
+  const auto storage = open();
+  ASSERT_TRUE(storage->create_table("t", {{"a", "TEXT"}}));
+  ASSERT_TRUE(storage->begin_transaction());
+  fs::remove(file_);
+  EXPECT_FALSE(storage->insert("t", {{"a", "v"}}));
+  EXPECT_FALSE(storage->commit_transaction());
+  EXPECT_TRUE(open()->select("t").value().empty());
+  EXPECT_TRUE(storage->insert("t", {{"a", "v"}})) << "usable again";
+}
+
+TEST_F(Storage, TellsWhyThereIsNoDatabase) {
+  std::ofstream(directory_.path() / "file");
+  const auto below_a_file = SqliteStorage::open(directory_.path() / "file" / "x");
+  EXPECT_EQ(below_a_file.error().text(),
+            "Database initialization failed: Failed to create config directory: Not a directory");
+  EXPECT_THAT(SqliteStorage::open(directory_.path() / "file").error().text(),
+              HasSubstr("Failed to create database at"));
+  EXPECT_TRUE(SqliteStorage::open(directory_.path() / "new" / "folder"));
+}
+
+}  // namespace
+}  // namespace talvo_sdk::storage
