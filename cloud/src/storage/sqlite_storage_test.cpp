@@ -10,6 +10,7 @@
 #include <fstream>
 #include <thread>
 
+#include "support/log_of.h"
 #include "support/temporary_directory.h"
 
 namespace talvo_sdk::storage {
@@ -99,6 +100,14 @@ TEST_F(Storage, RefusesWhatIsNotOneWholeStatement) {
   EXPECT_TRUE(storage->select("t").value().empty());
   EXPECT_EQ(storage->insert("t", {}).error().text(), "Invalid SQL query: No data provided for insert");
   EXPECT_EQ(storage->update("t", {}, "1").error().text(), "Invalid SQL query: No data provided for update");
+}
+
+TEST_F(Storage, TellsTheLogThatItReplacesAFile) {
+  std::ofstream(file_) << "garbage";
+  const std::string log = support::log_of([this] { open(); });
+  EXPECT_THAT(log, HasSubstr("[WARN ] SqliteStorage: Connection test failed. Assuming database is corrupted, "
+                             "will delete and recreate"));
+  EXPECT_THAT(log, HasSubstr("[INFO ] SqliteStorage: Creating new database at: " + file_.native()));
 }
 
 // All at once, in threads of two processes: whoever finds the file broken must not delete what another has
