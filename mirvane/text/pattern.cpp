@@ -2,9 +2,11 @@
 #include "text/pattern.h"
 
 #define PCRE2_CODE_UNIT_WIDTH 8
+#include <fmt/format.h>
 #include <pcre2.h>
 
 #include <charconv>
+#include <chrono>
 #include <new>
 #include <system_error>
 
@@ -13,30 +15,31 @@
 namespace talvo::nn {
 namespace {
 
-// Counted anew for each place where a match could begin. Expressions in use need a few steps for each byte.
+using Clock = std::chrono::steady_clock;
+
+// Expressions in use need a few steps for each byte.
 constexpr std::uint32_t kMaxSteps = 100'000;
 constexpr std::uint32_t kMaxHeapKiB = 64 * 1024;
+// PCRE2 counts the steps anew for each place where a match could begin: "\\s+$" takes 45 s on 100 KB of
+// blanks and never reaches the limit.
+constexpr std::chrono::seconds kMaxTime{1};
 
-// Both contexts are filled once and only read afterwards.
-pcre2_compile_context* CompileContext() {
-  static pcre2_compile_context* const context = [] {
-    pcre2_compile_context* made = pcre2_compile_context_create(nullptr);
-    if (!made) throw std::bad_alloc();
-    pcre2_set_newline(made, PCRE2_NEWLINE_ANYCRLF);
-    return made;
-  }();
-  return context;
+// Stands in front of every expression and makes PCRE2 call CheckTime at each of these places.
+constexpr std::string_view kCallout = "(?C)";
+
+int CheckTime(pcre2_callout_block*, void* end) {
+  return Clock::now() > *static_cast<const Clock::time_point*>(end) ? PCRE2_ERROR_MATCHLIMIT : 0;
 }
 
-pcre2_match_context* MatchContext() {
-  static pcre2_match_context* const context = [] {
-    pcre2_match_context* made = pcre2_match_context_create(nullptr);
-    if (!made) throw std::bad_alloc();
-    pcre2_set_match_limit(made, kMaxSteps);
-    pcre2_set_heap_limit(made, kMaxHeapKiB);
-    return made;
-  }();
-  return context;
+template <auto kFree>
+struct Free {
+  void operator()(auto* pointer) const { kFree(pointer); }
+};
+
+template <auto kFree, typename T>
+std::unique_ptr<T, Free<kFree>> Own(T* made) {
+  if (!made) throw std::bad_alloc();
+  return std::unique_ptr<T, Free<kFree>>(made);
 }
 
 std::string ErrorText(int error) {
@@ -62,7 +65,7 @@ void RefuseForeignGroups(std::string_view expression) {
       in_class = c == '[';
     } else if (c == '(' && !in_class && (next.starts_with('?') || next.starts_with('*'))) {
       if (next == "?:" || next == "?=" || next == "?!") continue;
-      throw PatternError("unknown kind of group at offset " + std::to_string(i));
+      throw PatternError(fmt::format("unknown kind of group at offset {}", i));
     }
   }
 }
@@ -71,13 +74,15 @@ void RefuseForeignGroups(std::string_view expression) {
 
 Pattern::Pattern(std::string_view expression, Case letter_case) {
   RefuseForeignGroups(expression);
+  const auto context = Own<pcre2_compile_context_free>(pcre2_compile_context_create(nullptr));
+  pcre2_set_newline(context.get(), PCRE2_NEWLINE_ANYCRLF);
   const std::uint32_t options = PCRE2_DOLLAR_ENDONLY | PCRE2_MATCH_UNSET_BACKREF | PCRE2_ALLOW_EMPTY_CLASS |
                                 (letter_case == Case::kIgnore ? PCRE2_CASELESS : 0);
+  const std::string text = std::string(kCallout).append(expression);
   int error = 0;
   std::size_t offset = 0;
-  pcre2_code* code =
-      pcre2_compile(Bytes(expression), expression.size(), options, &error, &offset, CompileContext());
-  if (!code) throw PatternError(ErrorText(error) + " at offset " + std::to_string(offset));
+  pcre2_code* code = pcre2_compile(Bytes(text), text.size(), options, &error, &offset, context.get());
+  if (!code) throw PatternError(fmt::format("{} at offset {}", ErrorText(error), offset - kCallout.size()));
   code_.reset(code, pcre2_code_free);
 }
 
@@ -115,13 +120,18 @@ std::string Pattern::Replace(std::string_view text, std::string_view format) con
 std::optional<Pattern::Match> Pattern::Run(std::string_view text, std::size_t from,
                                            std::uint32_t options) const {
   if (!code_ || from > text.size()) return std::nullopt;
-  const std::unique_ptr<pcre2_match_data, decltype(&pcre2_match_data_free)> data(
-      pcre2_match_data_create_from_pattern(code_.get(), nullptr), pcre2_match_data_free);
-  if (!data) throw std::bad_alloc();
+  const auto context = Own<pcre2_match_context_free>(pcre2_match_context_create(nullptr));
+  Clock::time_point end = Clock::now() + kMaxTime;
+  pcre2_set_match_limit(context.get(), kMaxSteps);
+  pcre2_set_heap_limit(context.get(), kMaxHeapKiB);
+  pcre2_set_callout(context.get(), CheckTime, &end);
+
+  const auto data = Own<pcre2_match_data_free>(pcre2_match_data_create_from_pattern(code_.get(), nullptr));
   const int result =
-      pcre2_match(code_.get(), Bytes(text), text.size(), from, options, data.get(), MatchContext());
+      pcre2_match(code_.get(), Bytes(text), text.size(), from, options, data.get(), context.get());
   if (result == PCRE2_ERROR_NOMATCH) return std::nullopt;
   if (result < 0) throw PatternError(ErrorText(result));
+
   Match match;
   match.text_ = text;
   const std::size_t* offsets = pcre2_get_ovector_pointer(data.get());

@@ -5,8 +5,8 @@
 //   text = code.Replace(text, "$1 code");
 //
 // The grammar is ECMAScript's on single bytes: letters, digits and white space are the ASCII ones, "^" and
-// "$" match at the ends of the text alone. A search that would take too many steps or too much memory throws;
-// it never exhausts the stack.
+// "$" match at the ends of the text alone. A search that takes too many steps, too much memory or a second
+// throws; it never exhausts the stack.
 #pragma once
 
 #include <cstddef>

@@ -76,7 +76,7 @@ TEST(Pattern, AgreesWithStdRegex) {
 
 TEST(Pattern, RefusesWhatTheGrammarDoesNotKnow) {
   for (const char* bad :
-       {"(?<!a)b", "(?<=a)b", "(?i)a", "a(?>b)", "(?", "(*UTF)a", "(a", "[a", "a{2,1}", "*a"}) {
+       {"(?<!a)b", "(?<=a)b", "(?i)a", "a(?>b)", "(?", "(*UTF)a", "(a", "a)(b", "[a", "a{2,1}", "*a"}) {
     EXPECT_THROW(Pattern{bad}, PatternError) << bad;
   }
   EXPECT_EQ(Pattern(R"(\(?[(?<](?:a)(?=b)(?!c))").Find("((ab")->Text(), "((a");
@@ -106,6 +106,7 @@ TEST(Pattern, SurvivesLongTextsAndCostlyExpressions) {
   EXPECT_FALSE(Pattern("(?:a|b)*c").Find(a));
   EXPECT_THROW(Pattern("(?:a|b)*c").Find(a + "-c"), PatternError);
   EXPECT_THROW(Pattern("(a+)+$").Find(a.substr(0, 40) + "b"), PatternError);
+  EXPECT_THROW(Pattern("\\s+$").Find(std::string(99'000, ' ') + "b"), PatternError);
 }
 
 TEST(Pattern, EscapedTextMatchesItself) {
