@@ -10,6 +10,7 @@
 #include <future>
 #include <mutex>
 #include <thread>
+#include <typeinfo>
 #include <utility>
 
 #include "common/log.h"
@@ -22,13 +23,14 @@ struct Queue {
   asio::executor_work_guard<asio::io_context::executor_type> work = asio::make_work_guard(context);
 };
 
-// True when the function ran to its end.
+// True when the function ran to its end. The log gets the kind of an exception, not its text, which may quote
+// what was said on a call.
 bool RunLogged(const Dispatcher::Function& function) {
   try {
     function();
     return true;
   } catch (const std::exception& error) {
-    Log().error("Dispatcher: a function threw: {}", error.what());
+    Log().error("Dispatcher: a function threw {}", typeid(error).name());
   } catch (...) {
     Log().error("Dispatcher: a function threw an unknown exception");
   }

@@ -25,7 +25,7 @@ class Timer {
  protected:
   enum class Repeat { kNo, kYes };
 
-  // The dispatcher must outlive the timer's use, not its destruction.
+  // The dispatcher may be destroyed before the timer, but not before the last call of the timer's functions.
   Timer(Dispatcher& dispatcher, Repeat repeat);
   ~Timer();
   void Start(Dispatcher::Function function, std::chrono::milliseconds delay);

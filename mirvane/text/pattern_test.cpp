@@ -1,7 +1,7 @@
 // Patterns give what std::regex gives for the same ECMAScript expression, on texts short enough for it.
 #include "text/pattern.h"
 
-#include <gmock/gmock.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <random>

@@ -63,11 +63,12 @@ TEST(AudioBufferPool, GivesABufferToOneThreadAtATime) {
   for (std::uint32_t id = 1; id <= 6; ++id) {
     threads.emplace_back([&pool, id] {
       for (int i = 0; i < 20'000; ++i) {
-        const BufferHandle buffer = pool->Acquire();
+        BufferHandle buffer = pool->Acquire();
         if (!buffer) continue;
         ASSERT_EQ(buffer->channels_, 0);
         buffer->channels_ = id;
         const BufferHandle copy = buffer;
+        buffer = {};
         ASSERT_EQ(copy->channels_, id);
       }
     });
