@@ -40,7 +40,7 @@ TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
   const std::string date = LocalDate();
   SetLogsDir(first.path() / "new" / "logs");
   SetLogsDir(second.path());
-  LoadAModel();
+  for (int i = 0; i < 2; ++i) LoadAModel();  // the first one's lines may be among those skipped below
   EXPECT_TRUE(std::filesystem::is_empty(second.path()));
   std::ifstream file(first.path() / "new" / "logs" / ("talvo_engine_" + date + ".log"));
   std::string line;
