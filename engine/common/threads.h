@@ -1,0 +1,41 @@
+// Threads with names and priorities, as the system's tools show them.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <thread>
+
+namespace talvo {
+
+// A thread that is joined when the object goes. It must not destroy itself.
+class Thread {
+ public:
+  Thread(const std::string& name, std::function<void()> function);
+  ~Thread();
+  Thread(const Thread&) = delete;
+  Thread& operator=(const Thread&) = delete;
+
+ private:
+  std::thread thread_;
+};
+
+// The number that the system's tools show for the calling thread.
+std::int64_t GetCurrentThreadId();
+
+// Names longer than 15 bytes are cut.
+bool SetThreadName(std::thread::id thread, const std::string& name);
+bool SetCurrentThreadName(const std::string& name);
+std::optional<std::string> GetThreadName(std::thread::id thread);
+std::optional<std::string> GetCurrentThreadName();
+
+// A process's nice value: the lower, the more time it gets.
+int getProcessPriority(int process);
+bool setProcessPriority(int process, int priority);
+
+// A thread's priority within its scheduling policy; 0 when it can't be read.
+int getThreadPriority(std::thread::id thread);
+bool setThreadPriority(std::thread::id thread, int priority);
+
+}  // namespace talvo

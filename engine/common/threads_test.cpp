@@ -1,0 +1,52 @@
+// Named threads, unique names, and lines held back from the log.
+#include "common/threads.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "common/rate_limiter.h"
+#include "common/uuid.h"
+
+namespace talvo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::MatchesRegex;
+
+TEST(Thread, HasItsNameAndIsJoined) {
+  std::optional<std::string> name;
+  {
+    const Thread thread("a name of 20 bytes..", [&] { name = GetCurrentThreadName(); });
+  }
+  EXPECT_EQ(name, "a name of 20 by");
+  const Thread without_work("", nullptr);
+}
+
+TEST(Threads, HavePriorities) {
+  const std::thread::id self = std::this_thread::get_id();
+  EXPECT_EQ(getThreadPriority(self), 0);
+  EXPECT_TRUE(setThreadPriority(self, 0));
+  EXPECT_FALSE(setThreadPriority(self, 99)) << "not under the usual policy";
+  EXPECT_TRUE(setProcessPriority(0, getProcessPriority(0)));
+  EXPECT_GT(GetCurrentThreadId(), 0);
+}
+
+TEST(Uuid, IsRandomOfVersion4) {
+  const std::string hex = "[0-9a-f]", four = hex + hex + hex + hex;
+  EXPECT_THAT(uuid_v4(), MatchesRegex(four + four + "-" + four + "-4" + hex + hex + hex + "-[89ab]" + hex +
+                                      hex + hex + "-" + four + four + four));
+  EXPECT_NE(uuid_v4(), uuid_v4());
+}
+
+TEST(RateLimiter, CountsWhatItHoldsBack) {
+  RateLimiter limiter(2000);
+  const auto start = RateLimiter::Clock::now();
+  EXPECT_EQ(limiter.Check(start), 0);
+  EXPECT_EQ(limiter.Check(start + 500ms), -1);
+  EXPECT_EQ(limiter.Check(start + 1999ms), -1);
+  EXPECT_EQ(limiter.Check(start + 2000ms), 2);
+  EXPECT_EQ(limiter.Check(start + 4000ms), 0);
+}
+
+}  // namespace
+}  // namespace talvo
