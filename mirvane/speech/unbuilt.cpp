@@ -27,15 +27,6 @@ class SpeechToText : public Unbuilt<ISTT> {
   Result<std::string> Transcribe(const std::vector<float>&) override { return kNotLoaded; }
 };
 
-class VadProcessor : public Unbuilt<IVadProcessor> {
-  Result<std::vector<SpeechSegment>> ProcessAudio(const std::vector<float>&, bool) override {
-    return kNotLoaded;
-  }
-  Result<std::uint32_t> GetLookAhead() override { return kNotLoaded; }
-  Result<std::uint32_t> GetHopSizeSamples() override { return kNotLoaded; }
-  Result<std::uint32_t> GetBufferSize() override { return kNotLoaded; }
-};
-
 class EndOfCall : public IEOC {
   Result<void> LoadUnifiedModel(const std::string&, const std::string&) override { return kNotLoaded; }
   Result<void> UnloadModel() override { return {}; }
@@ -52,9 +43,6 @@ ISpeakerEmbeddingExtractor* MirvaneSpeakerEmbeddingExtractor_Create() {
 }
 ISTT* MirvaneSTT_Create() {
   return new SpeechToText;
-}
-IVadProcessor* MirvaneVadProcessor_Create() {
-  return new VadProcessor;
 }
 IEOC* MirvaneEOC_Create() {
   return new EndOfCall;

@@ -1,0 +1,98 @@
+// See speech_segmenter.h.
+#include "speech/speech_segmenter.h"
+
+#include <algorithm>
+
+#include "runtime/release_assert.h"
+
+namespace talvo::nn {
+namespace {
+
+// A network that fails again and again must not fill the memory with sound that it never heard.
+constexpr std::uint64_t kLongestBacklogMs = 60'000;
+
+}  // namespace
+
+std::vector<SpeechSegment> SpeechSegmenter::Process(const std::vector<float>& samples, bool end_of_stream,
+                                                    const Network& network) {
+  if (ToMs(Received() - next_window_) > kLongestBacklogMs) Reset();
+  buffer_.insert(buffer_.end(), samples.begin(), samples.end());
+  while (Received() - next_window_ >= windows_.length) ProcessWindow(network);
+
+  if (segment_start_ && max_segment_ms_ != 0 && ToMs(Received() - *segment_start_) >= max_segment_ms_) {
+    FinishSegment(Received(), true);
+    segment_start_ = Received();
+  }
+  if (segment_start_ && end_of_stream) FinishSegment(silence_start_.value_or(Received()), false);
+
+  std::vector<SpeechSegment> finished = std::exchange(finished_, {});
+  if (end_of_stream) {
+    Reset();
+  } else {
+    DropOldSamples();
+  }
+  return finished;
+}
+
+void SpeechSegmenter::Reset() {
+  buffer_.clear();
+  buffer_start_ = 0;
+  next_window_ = 0;
+  segment_start_.reset();
+  silence_start_.reset();
+  finished_.clear();
+}
+
+void SpeechSegmenter::ProcessWindow(const Network& network) {
+  const auto window = buffer_.begin() + (next_window_ - buffer_start_);
+  const std::vector<int> masks = network({window, window + windows_.length});
+  release_assert_impl(masks.size() * windows_.hop == windows_.length,
+                      "masks.size() * static_cast<size_t>(_hopSizeSamples) == _bufferSize",
+                      __PRETTY_FUNCTION__);
+  std::uint64_t position = next_window_;
+  next_window_ += windows_.length;
+  for (const int decision : masks) {
+    if (position >= LookAhead()) ProcessDecision(decision, position - LookAhead());
+    position += windows_.hop;
+  }
+}
+
+void SpeechSegmenter::ProcessDecision(int decision, std::uint64_t position) {
+  if (!segment_start_) {
+    if (decision != 1) return;
+    segment_start_ = position;
+    if (on_speech_detected_) on_speech_detected_();
+  } else if (decision != 0) {
+    silence_start_.reset();
+  } else {
+    if (!silence_start_) silence_start_ = position;
+    if (ToMs(position - *silence_start_) >= OffsetHold()) FinishSegment(*silence_start_, false);
+  }
+}
+
+std::uint64_t SpeechSegmenter::OffsetHold() const {
+  // After a cut the decisions are still about the sound before it, so a silence can be older than the
+  // segment.
+  const std::uint64_t speech = std::max(*silence_start_, *segment_start_) - *segment_start_;
+  return cliff_after_ms_ != 0 && ToMs(speech) >= cliff_after_ms_ ? cliff_hold_ms_ : offset_hold_ms_;
+}
+
+void SpeechSegmenter::FinishSegment(std::uint64_t end, bool forced) {
+  // Another model may look further ahead than the one before it and open a segment in sound that is gone.
+  const std::uint64_t start = std::max(*segment_start_, buffer_start_);
+  segment_start_.reset();
+  silence_start_.reset();
+  if (end <= start) return;
+  const auto sound = buffer_.begin() + (start - buffer_start_);
+  finished_.push_back({ToMs(start), ToMs(end), {sound, sound + (end - start)}, forced});
+}
+
+void SpeechSegmenter::DropOldSamples() {
+  const std::uint64_t next_decision = next_window_ - std::min(next_window_, LookAhead());
+  const std::uint64_t needed = std::min(segment_start_.value_or(next_decision), next_decision);
+  if (needed <= buffer_start_) return;
+  buffer_.erase(buffer_.begin(), buffer_.begin() + (needed - buffer_start_));
+  buffer_start_ = needed;
+}
+
+}  // namespace talvo::nn
