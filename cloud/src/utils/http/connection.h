@@ -1,0 +1,48 @@
+// Sends one request at a time by means of libcurl, and keeps the connection open for the next.
+#pragma once
+
+#include <curl/curl.h>
+
+#include <chrono>
+#include <memory>
+#include <stop_token>
+#include <string>
+
+#include "utils/expected.h"
+#include "utils/http/http_client_error.h"
+#include "utils/http/message.h"
+
+namespace talvo_sdk::http {
+
+// Empty or zero: none. Without a proxy the environment's ones apply.
+struct ConnectionSettings {
+  std::string user_agent;
+  std::string proxy;
+  std::chrono::milliseconds connect_timeout{0};  // for name look-up, TCP, the proxy's tunnel and TLS
+  std::chrono::milliseconds timeout{0};          // for everything, redirects included
+};
+
+class Connection {
+ public:
+  // The settings outlive the connection.
+  explicit Connection(const ConnectionSettings& settings);
+  ~Connection();
+
+  // Follows no redirect. The stop token ends it at once. A success counts only with its whole body, unless
+  // just the status is wanted; the body of a failure may be shortened or missing.
+  Expected<Reply, HttpClientError> send(const Message& message, Wanted wanted,
+                                        std::chrono::milliseconds timeout, const std::stop_token& stop);
+
+ private:
+  struct Exchange;
+
+  CURLcode transfer(const Exchange& exchange, const std::stop_token& stop);
+  static Expected<Reply, HttpClientError> outcome(const Exchange& exchange, CURLcode result,
+                                                  const std::string& url);
+
+  const ConnectionSettings& settings_;
+  std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi_;
+  std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_;
+};
+
+}  // namespace talvo_sdk::http

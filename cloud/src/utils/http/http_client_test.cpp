@@ -1,0 +1,297 @@
+// Requests to a real server that answers well, badly, slowly or never.
+#include "utils/http/http_client.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <future>
+
+#include "loopback/server.h"
+#include "support/log_of.h"
+#include "support/temporary_directory.h"
+#include "utils/http/sigpipe_guard.h"
+
+namespace talvo_sdk::http {
+namespace {
+
+using namespace std::chrono_literals;
+using loopback::Server;
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Failure = HttpClientError::Failure;
+using Kind = HttpClientError::Kind;
+
+struct Call {
+  std::string id;
+
+  void fields(json::Fields& f) { f.required("id", id); }
+};
+
+const std::stop_token kNeverStops;
+
+const HttpClient& client() {
+  static const HttpClient client("Tester/1.0", {});
+  return client;
+}
+
+HttpClientError error_of(const std::string& url, const HttpClient& with = client()) {
+  const auto reply = with.request<json::Any>({.url = url}, kNeverStops);
+  return reply ? HttpClientError{Kind::ParseError, "no error at all"} : reply.error();
+}
+
+TEST(HttpClient, SendsEachKindOfBodyWithItsHeaders) {
+  Server server;
+  server.on("*", loopback::Reply{.body = R"({"id":"x"})"});
+  const Request post{.method = "POST",
+                     .url = server.url("/a b?c=d e"),
+                     .bearer_token = "t",
+                     .headers = {{"X-One", "1\t1"}, {"x-one", ""}}};
+  const support::TemporaryDirectory directory;
+  std::ofstream(directory.path() / "logs.zip") << "PK";
+
+  EXPECT_EQ(client().request<Call>(post, Call{"y"}, kNeverStops)->id, "x");
+  EXPECT_TRUE(client().request<Call>({.url = server.url("/get")}, kNeverStops));
+  EXPECT_TRUE(client().request_form<Call>(post, {{"scope", "a b"}, {"x", "&"}}, kNeverStops));
+  EXPECT_TRUE(client().request_multipart<Call>(
+      post, {.texts = {{"sentiment", "true"}}, .files = {{"file", directory.path() / "logs.zip"}}},
+      kNeverStops));
+  EXPECT_TRUE(client().request_raw(post, "{}", kNeverStops));
+
+  const std::vector<loopback::Request> requests = server.requests();
+  ASSERT_EQ(requests.size(), 5);
+  const loopback::Request& json = requests[0];
+  EXPECT_EQ(json.line(), "POST /a%20b?c=d+e");
+  EXPECT_EQ(json.header("User-Agent"), "Tester/1.0");
+  EXPECT_EQ(json.header("Accept"), "application/json");
+  EXPECT_EQ(json.header("Authorization"), "Bearer t");
+  EXPECT_THAT(json.headers, testing::IsSupersetOf(loopback::Headers{{"X-One", "1\t1"}, {"x-one", ""}}));
+  EXPECT_EQ(json.header("Content-Type"), "application/json");
+  EXPECT_EQ(json.body, R"({"id":"y"})");
+
+  EXPECT_EQ(requests[1].line(), "GET /get");
+  for (const char* absent : {"Content-Type", "Content-Length", "Authorization", "Expect"}) {
+    EXPECT_EQ(requests[1].header(absent), std::nullopt) << absent;
+  }
+
+  EXPECT_EQ(requests[2].header("Content-Type"), "application/x-www-form-urlencoded");
+  EXPECT_EQ(requests[2].body, "scope=a+b&x=%26");
+
+  EXPECT_THAT(*requests[3].header("Content-Type"), StartsWith("multipart/form-data; boundary="));
+  EXPECT_THAT(requests[3].body,
+              AllOf(HasSubstr("name=\"sentiment\"\r\n\r\ntrue\r\n"),
+                    HasSubstr("name=\"file\"; filename=\"logs.zip\"\r\n"), HasSubstr("\r\nPK\r\n")));
+
+  EXPECT_EQ(requests[4].header("Content-Type"), "application/json");
+  EXPECT_EQ(requests[4].header("Accept"), std::nullopt);
+  EXPECT_EQ(requests[4].body, "{}");
+}
+
+TEST(HttpClient, TellsWhatWentWrong) {
+  Server server;
+  server.on("GET /missing", loopback::Reply{.status = 404, .body = "missing"});
+  server.on("GET /odd", loopback::Reply{.status = 599});
+  server.on("* /empty", loopback::Reply{.status = 204});
+  server.on("GET /broken", loopback::Reply{.body = "0123456789", .cut_after = 5});
+  server.on("GET /broken-failure", loopback::Reply{.status = 500, .body = "0123456789", .cut_after = 5});
+  server.on("GET /endless", loopback::Reply{.body = std::string(1 << 20, ' '), .endless = true});
+  server.on("GET /endless-failure",
+            loopback::Reply{.status = 500, .body = std::string(100, 'x'), .endless = true});
+  server.on("GET /gone", loopback::Reply{.status = 0});
+  server.on("GET /round", loopback::Reply{.status = 302, .headers = {{"Location", "/round?sig=abc"}}});
+  server.on("GET /file", loopback::Reply{.status = 302, .headers = {{"Location", "file:///etc/hostname"}}});
+  const std::string url = server.url();
+  const struct {
+    std::string url;
+    std::string text;
+    Failure failure = Failure::Other;
+  } cases[] = {
+      {url + "/missing", "Request failed with status 404 Not Found: missing"},
+      {url + "/odd", "Request failed with status 599 <unknown status code>: "},
+      {url + "/empty", "Failed to parse response body: "},
+      {url + "/broken", fmt::format("Request failed: error decoding response body for url ({}/broken)", url)},
+      {url + "/broken-failure", "Request failed with status 500 Internal Server Error: "},
+      {url + "/endless",
+       fmt::format("Request failed: error decoding response body for url ({}/endless)", url)},
+      {url + "/endless-failure",
+       "Request failed with status 500 Internal Server Error: " + std::string(64 << 10, 'x')},
+      {url + "/gone?sig=abc", fmt::format("Request failed: error sending request for url ({}/gone): ", url),
+       Failure::Sending},
+      {"http://127.0.0.1:1",
+       "Request failed: error sending request for url (http://127.0.0.1:1/): ", Failure::Connect},
+      {url + "/round", fmt::format("Request failed: error following redirect for url ({}/round)", url)},
+      {url + "/file", "Request failed: builder error: "},
+      {"file:///etc/hostname", "Request failed: builder error: "},
+      {"nowhere", "Request failed: builder error: "},
+  };
+  for (const auto& [address, text, failure] : cases) {
+    const HttpClientError error = error_of(address);
+    EXPECT_THAT(error.text(), StartsWith(text)) << address;
+    EXPECT_EQ(error.failure, failure) << address;
+    EXPECT_THAT(error.text(), Not(HasSubstr("abc")));
+  }
+  EXPECT_EQ(server.requests("GET /round").size(), 11) << "the request and ten redirects";
+  EXPECT_EQ(json::debug(error_of(url + "/missing")), R"(HttpError { status: 404, body: "missing" })");
+  EXPECT_TRUE(client().request_raw({.method = "POST", .url = url + "/empty"}, "", kNeverStops));
+}
+
+TEST(HttpClient, SendsNoHeaderThatCouldBecomeTwo) {
+  Server server;
+  const std::string injected = "b\r\nX-Other: 1";
+  const auto error = [&](const Headers& headers, const char* token = "t") {
+    return client()
+        .request<json::Any>({.url = server.url(), .bearer_token = token, .headers = headers}, kNeverStops)
+        .error()
+        .text();
+  };
+  EXPECT_EQ(error({{"a b", "1"}}), "Invalid header name: invalid HTTP header name");
+  EXPECT_EQ(error({{"a", injected}}), "Invalid header value: failed to parse header value");
+  EXPECT_EQ(error({}, injected.c_str()), "Request failed: builder error: failed to parse header value");
+  const auto raw = client().request_raw({.method = "POST", .url = server.url(), .headers = {{"a", injected}}},
+                                        "", kNeverStops);
+  EXPECT_EQ(raw.error().kind, Kind::RequestError);
+  EXPECT_THAT(server.requests(), testing::IsEmpty());
+}
+
+TEST(HttpClient, KeepsTokensFromOtherServersOnRedirects) {
+  Server first;
+  Server second;
+  second.on("*", loopback::Reply{.body = "true"});
+  const auto to_second = [&](int status) {
+    return loopback::Reply{.status = status, .headers = {{"Location", second.url("/new")}}};
+  };
+  first.on("POST /repeat", to_second(307));
+  first.on("POST /see", to_second(303));
+  first.on("POST /stay", loopback::Reply{.status = 308, .headers = {{"Location", "other"}}});
+  first.on("POST /other", loopback::Reply{.body = "true"});
+  const auto post = [&](const std::string& path) {
+    const Request request{.method = "POST",
+                          .url = first.url(path),
+                          .bearer_token = "t",
+                          .headers = {{"x-talvo-access-token", "s"}, {"range", "bytes=0-"}}};
+    return client().request<bool>(request, Call{"y"}, kNeverStops).value_or(false);
+  };
+
+  EXPECT_TRUE(post("/repeat"));
+  const loopback::Request repeated = second.wait_for("POST /new");
+  EXPECT_EQ(repeated.header("x-talvo-access-token"), std::nullopt);
+  EXPECT_EQ(repeated.header("Authorization"), std::nullopt);
+  EXPECT_EQ(repeated.header("Range"), "bytes=0-");
+  EXPECT_EQ(repeated.header("Content-Type"), "application/json");
+  EXPECT_EQ(repeated.body, R"({"id":"y"})");
+
+  EXPECT_TRUE(post("/see"));
+  const loopback::Request seen = second.wait_for("GET /new");
+  EXPECT_EQ(seen.header("Content-Type"), std::nullopt);
+  EXPECT_EQ(seen.body, "");
+
+  EXPECT_TRUE(post("/stay"));
+  EXPECT_EQ(first.wait_for("POST /other").header("Authorization"), "Bearer t");
+}
+
+TEST(HttpClient, EndsWhenTheTimeIsOverOrTheCallerStops) {
+  Server server;
+  server.on("GET /dead", loopback::Reply{.hold = loopback::Gate()});
+  server.on("GET /half", loopback::Reply{.body = "[1,2]", .hold = loopback::Gate(), .hold_after = 2});
+  server.on("POST /half", loopback::Reply{.body = "[1,2]", .hold = loopback::Gate(), .hold_after = 2});
+  const HttpClient hasty("", {}, {.timeout = 1s});
+  EXPECT_EQ(error_of(server.url("/dead"), hasty).failure, Failure::Timeout);
+  EXPECT_EQ(error_of(server.url("/half"), hasty).failure, Failure::Timeout);
+
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(client().request_raw({.method = "POST", .url = server.url("/half")}, "", kNeverStops))
+      << "who reads no body waits for none";
+  std::stop_source stop;
+  auto reply = std::async(std::launch::async, [&] {
+    return client().request<json::Any>({.url = server.url("/dead")}, stop.get_token());
+  });
+  server.wait_for("GET /dead", 2);
+  stop.request_stop();
+  EXPECT_TRUE(reply.get().error().is_cancelled());
+  EXPECT_TRUE(
+      client().request<json::Any>({.url = server.url("/dead")}, stop.get_token()).error().is_cancelled());
+  EXPECT_EQ(server.requests("GET /dead").size(), 2);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
+
+TEST(HttpClient, GoesThroughTheFirstValidProxy) {
+  Server proxy;
+  proxy.on("*", loopback::Reply{.body = "true"});
+  const auto passes = [](const HttpClient& client) {
+    return client.request<bool>({.url = "http://service.invalid/x"}, kNeverStops).value_or(false);
+  };
+  const std::string address = fmt::format("127.0.0.1:{}", proxy.port());
+  setenv("NO_PROXY", "service.invalid", 1);
+  EXPECT_TRUE(passes({"", {"", "http://[", address, "http://127.0.0.1:1"}}));
+  setenv("HTTP_PROXY", address.c_str(), 1);
+  EXPECT_FALSE(passes({"", {}}));
+  unsetenv("NO_PROXY");
+  EXPECT_TRUE(passes({"", {}}));
+  unsetenv("HTTP_PROXY");
+  EXPECT_THAT(proxy.lines(),
+              testing::ElementsAre("GET http://service.invalid/x", "GET http://service.invalid/x"));
+}
+
+TEST(HttpClient, DecodesRepliesByTheirCharacterSet) {
+  Server server;
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"text/plain", "\"\xC3\xA9\xFF\"", "é\uFFFD"},
+      {"text/plain; Charset=\"ISO-8859-1\"; x=y", "\"\xE9\"", "é"},
+      {"text/plain; charset=klingon", "\"\xC3\xA9\"", "é"},
+  };
+  for (const auto& [type, body, text] : cases) {
+    server.on("*", loopback::Reply{.headers = {{"Content-Type", type}}, .body = body});
+    EXPECT_EQ(client().request<std::string>({.url = server.url()}, kNeverStops).value_or("none"), text)
+        << type;
+  }
+}
+
+TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
+  const std::string log = support::log_of([] {
+    Server server;
+    server.on("GET /secret", loopback::Reply{.body = "\"hidden\""});
+    server.on("GET /missing", loopback::Reply{.status = 404, .body = "missing"});
+    const HttpClient client("Bad\nAgent", {"http://me:password@ho st"});
+    const std::string address = fmt::format("http://me:password@127.0.0.1:{}", server.port());
+    const Headers headers = {{"x-talvo-access-token", "token"}};
+    EXPECT_TRUE(client.request<std::string>(
+        {.url = address + "/secret?sig=abc", .bearer_token = "token", .headers = headers}, kNeverStops));
+    EXPECT_FALSE(client.request<json::Any>({.url = address + "/missing?sig=abc"}, kNeverStops));
+    EXPECT_FALSE(client.request_raw({.url = address + "/missing?sig=abc"}, "{}", kNeverStops));
+    EXPECT_EQ(server.requests().front().header("User-Agent"), std::nullopt);
+  });
+  for (const char* line : {
+           "[WARN ] HttpClient: Invalid HTTP proxy `http://ho st`: ",
+           "[WARN ] HttpClient: Invalid HTTPS proxy `http://ho st`: ",
+           "[ERROR] HttpClient: Failed to create client with custom options, falling back to default: ",
+           "[DEBUG] HttpClient: Sending GET request to http://127.0.0.1:",
+           "[DEBUG] HttpClient: API response from http://127.0.0.1:",
+           "/missing failed with status: 404 Not Found | Body: missing",
+           "[ERROR] HttpClient: Raw request to http://127.0.0.1:",
+       }) {
+    EXPECT_THAT(log, HasSubstr(line));
+  }
+  for (const char* secret : {"abc", "password", "token", "hidden"}) EXPECT_THAT(log, Not(HasSubstr(secret)));
+}
+
+TEST(SigpipeGuard, LeavesNoSignalBehind) {
+  int pipe[2];
+  ASSERT_EQ(::pipe(pipe), 0);
+  close(pipe[0]);
+  {
+    const SigpipeGuard guard;
+    EXPECT_LT(write(pipe[1], "x", 1), 0);
+  }
+  close(pipe[1]);
+  sigset_t blocked;
+  pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+  EXPECT_FALSE(sigismember(&blocked, SIGPIPE));
+}
+
+}  // namespace
+}  // namespace talvo_sdk::http
