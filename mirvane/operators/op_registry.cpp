@@ -8,7 +8,11 @@
 #include "operators/copy_op.h"
 #include "operators/dynamic_op.h"
 #include "operators/left_pad_zeros_op.h"
+#include "operators/onnx_runtime_op.h"
+#include "operators/openvino_runtime_op.h"
 #include "operators/sequence_ops.h"
+#include "operators/shared_onnx_model_op.h"
+#include "operators/silero_vad_op.h"
 
 namespace talvo::nn {
 
@@ -21,6 +25,10 @@ OpRegistry::OpRegistry() {
   op<LeftPadZerosOp>("LeftPadZerosOp");
   op<LegacyDynamicSequentialOp>("LegacyDynamicSequentialOp");
   op<DynamicSequentialOp>("DynamicSequentialOp");
+  op<OnnxRuntimeOp>("OnnxRuntimeOp");
+  op<OpenVINORuntimeOp>("OpenVINORuntimeOp");
+  op<SileroVadOp>("SileroVadOp");
+  op<SharedONNXModelOp>("SharedONNXModelOp");
 }
 
 const OpRegistry& OpRegistry::getInstance() {

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <memory>
 #include <regex>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -34,24 +35,25 @@ std::string LocalDate() {
 
 TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
   const support::TemporaryDirectory first, second;
-  const std::jthread busy([](const std::stop_token& stop) {
-    while (!stop.stop_requested()) LoadAModel();
-  });
-  const std::string date = LocalDate();
-  SetLogsDir(first.path() / "new" / "logs");
-  SetLogsDir(second.path());
-  for (int i = 0; i < 2; ++i) LoadAModel();  // the first one's lines may be among those skipped below
+  const std::filesystem::path file = first.path() / "new" / ("talvo_engine_" + LocalDate() + ".log");
+  {
+    const std::jthread busy([](const std::stop_token& stop) {
+      while (!stop.stop_requested()) LoadAModel();
+    });
+    SetLogsDir(file.parent_path());
+    SetLogsDir(second.path());
+  }
+  LoadAModel();
   EXPECT_TRUE(std::filesystem::is_empty(second.path()));
-  std::ifstream file(first.path() / "new" / "logs" / ("talvo_engine_" + date + ".log"));
-  std::string line;
-  std::getline(file, line);
-  std::getline(file, line);  // the first may have been begun before the file was there
-  EXPECT_TRUE(std::regex_match(
-      line, std::regex(R"(\[\d{4}-\d\d-\d\dT \d\d:\d\d:\d\d\.\d{3}Z\] \[inference\] \[info\] .+)")))
-      << line;
-  std::stringstream rest;
-  rest << file.rdbuf();
-  EXPECT_THAT(rest.str(), testing::HasSubstr("loading model from " + TestModel("one.hdf5")));
+  const std::regex form(R"(\[\d{4}-\d\d-\d\dT \d\d:\d\d:\d\d\.\d{3}Z\] \[inference\] \[info\] (.+))");
+  std::ifstream lines(file);
+  std::set<std::string> messages;
+  for (std::string line; std::getline(lines, line);) {
+    std::smatch parts;
+    EXPECT_TRUE(std::regex_match(line, parts, form)) << line;
+    messages.insert(parts[1]);
+  }
+  EXPECT_THAT(messages, testing::Contains("loading model from " + TestModel("one.hdf5")));
 }
 
 TEST(Log, LeavesTheHostsLoggerAlone) {

@@ -1,0 +1,42 @@
+// See network_io.h.
+#include "operators/network_io.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace talvo::nn {
+namespace {
+
+constexpr std::int64_t kMostValues = std::int64_t{1} << 26;
+
+}  // namespace
+
+std::size_t CountValues(std::span<const std::int64_t> shape) {
+  std::int64_t count = 1;
+  for (const std::int64_t size : shape) {
+    if (size < 0 || (size > 0 && count > kMostValues / size))
+      throw std::runtime_error("a tensor of the network is too large");
+    count *= size;
+  }
+  return static_cast<std::size_t>(count);
+}
+
+PoolMatXf ToMatrix(std::span<const std::int64_t> shape, std::span<const float> values) {
+  if (shape.empty()) throw std::runtime_error("the result of the network has no dimension");
+  if (shape.size() > 2) shape = shape.subspan(1);
+  const auto rows = static_cast<std::uint64_t>(shape.size() == 1 ? 1 : shape[0]);
+  const auto cols = static_cast<std::uint64_t>(shape.size() == 1 ? shape[0] : shape[1]);
+  if (cols > 0 && rows > values.size() / cols)
+    throw std::runtime_error("the result of the network has too few values");
+  return {rows, cols, {values.begin(), values.begin() + static_cast<std::ptrdiff_t>(rows * cols)}};
+}
+
+void TrimStart(PoolMatXf& result, std::int32_t& total_trims) {
+  if (total_trims <= 0) return;
+  const std::uint64_t trims = std::min<std::uint64_t>(total_trims, result.cols);
+  for (std::size_t start = 0; trims > 0 && start < result.data.size(); start += result.cols)
+    std::fill_n(result.data.begin() + static_cast<std::ptrdiff_t>(start), trims, 0.0f);
+  total_trims -= static_cast<std::int32_t>(trims);
+}
+
+}  // namespace talvo::nn

@@ -1,0 +1,67 @@
+// Runs a network on ONNX Runtime. What its inputs are for is told by their names and types:
+//
+//   speaker_embedding     the voice to speak with
+//   sr                    the output sample rate
+//   NAME                  a state when there is an output NAME_out, which is fed back in the next call
+//   first other float     the operator's input; dimensions without a size take that of the matrix
+//   other int64           the length of the operator's input
+//
+// The first output that belongs to no state is the result. "total_trims" in the group is the number of values
+// that are silenced at the start of a stream. The network's metadata "state_init_value", a JSON object, may
+// hold the first values of its states.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "operators/op.h"
+#include "runtime/onnx_session.h"
+
+namespace talvo::nn {
+
+class OnnxRuntimeOp : public Op {
+ public:
+  void load(InferenceContext& ctx, hid_t group) override;
+  PoolMatXf forward(InferenceContext& ctx, const PoolMatXf& input) override;
+  void resetStates() override;
+
+ private:
+  struct State {
+    const char* name = nullptr;
+    std::vector<std::int64_t> shape;
+    ONNXTensorElementDataType element_type = ONNX_TENSOR_ELEMENT_DATA_TYPE_UNDEFINED;
+    std::size_t output_index = 0;
+    std::vector<float> values;  // never grow, because a tensor looks at them
+    std::vector<float> initial_values;
+  };
+
+  void cacheSessionMetadata();
+  std::optional<std::size_t> FindOutput(const std::string& name) const;
+  void AddState(std::size_t input_index, std::size_t output_index);
+  void initializeStates();
+  void BindInputs(const char* main_input, const std::vector<const char*>& lengths);
+  void UpdateStates(const std::vector<Ort::Value>& outputs);
+
+  OnnxSession session_;
+  std::int32_t total_trims_ = 0;
+  std::int32_t initial_total_trims_ = 0;
+  std::vector<std::int64_t> main_input_shape_;
+  bool dynamic_rows_ = false;
+  bool dynamic_cols_ = false;
+  bool has_speaker_embedding_ = false;
+  bool has_sample_rate_ = false;
+  std::vector<State> states_;
+  std::size_t main_output_index_ = 0;
+
+  // What the network is fed with. Most of the tensors are made once: they look at the values below and at the
+  // states.
+  std::vector<const char*> input_names_;
+  std::vector<Ort::Value> inputs_;
+  std::int64_t length_value_ = 0;
+  std::int64_t sample_rate_value_ = 0;
+  std::int64_t integer_state_value_ = 0;
+};
+
+}  // namespace talvo::nn

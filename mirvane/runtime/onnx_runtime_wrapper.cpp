@@ -1,0 +1,52 @@
+// See onnx_runtime_wrapper.h.
+#include "runtime/onnx_runtime_wrapper.h"
+
+#include <string>
+#include <unordered_map>
+
+#include "runtime/log.h"
+
+namespace talvo::nn::ONNXRuntimeWrapper {
+namespace {
+
+void getSessionOptions_DirectML(Ort::SessionOptions& options, int threads) {
+  options.AppendExecutionProvider("DML", {{"performance_preference", "high_performance"},
+                                          {"device_filter", "gpu"},
+                                          {"disable_metacommands", "false"},
+                                          {"enable_graph_capture", "false"}});
+  LogInfo("ONNXRuntime DML EP - CPU Fallback: num_of_threads set as {}", threads);
+}
+
+void getSessionOptions_OpenVINO(Ort::SessionOptions& options, int threads) {
+  options.AppendExecutionProvider_OpenVINO_V2(
+      {{"device_type", "CPU"}, {"num_of_threads", std::to_string(threads)}});
+  LogInfo("ONNXRuntime OV EP: num_of_threads set as {}", threads);
+  LogInfo("ONNXRuntime OV EP - CPU Fallback: num_of_threads set as {}", threads);
+}
+
+}  // namespace
+
+std::shared_ptr<Ort::Env> getEnv() {
+  static const auto environment = std::make_shared<Ort::Env>(ORT_LOGGING_LEVEL_WARNING, "ONNXRuntimeModel");
+  return environment;
+}
+
+const Ort::MemoryInfo& getMemoryInfo() {
+  static const Ort::MemoryInfo memory = Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault);
+  return memory;
+}
+
+Ort::SessionOptions getSessionOptions(const std::string& provider, int threads) {
+  Ort::SessionOptions options;
+  options.SetIntraOpNumThreads(threads);
+  if (provider == "DIRECTML") {
+    getSessionOptions_DirectML(options, threads);
+  } else if (provider == "OPENVINO") {
+    getSessionOptions_OpenVINO(options, threads);
+  } else {
+    LogInfo("ONNXRuntime CPU EP: num_of_threads set as {}", threads);
+  }
+  return options;
+}
+
+}  // namespace talvo::nn::ONNXRuntimeWrapper

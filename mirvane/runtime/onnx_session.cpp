@@ -1,0 +1,84 @@
+// See onnx_session.h.
+#include "runtime/onnx_session.h"
+
+#include <stdexcept>
+
+#include "runtime/h5_utils.h"
+#include "runtime/onnx_runtime_wrapper.h"
+#include "runtime/thread_count.h"
+
+namespace talvo::nn {
+namespace {
+
+std::string ChooseProvider(const InferenceContext& ctx, hid_t group) {
+  if (!has_parameter(group, "use_execution_provider")) return std::string(to_string(ctx.provider));
+  return readDatasetBytes(group, "use_execution_provider");
+}
+
+// What the network says about one of its inputs or outputs.
+template <typename Function>
+auto WithTensorInfo(const Ort::TypeInfo& type, Function function) {
+  if (type.GetONNXType() != ONNX_TYPE_TENSOR)
+    throw std::runtime_error("an input or output of the network is no tensor");
+  return function(type.GetTensorTypeAndShapeInfo());
+}
+
+}  // namespace
+
+void OnnxSession::load(const InferenceContext& ctx, hid_t group) {
+  const std::string provider = ChooseProvider(ctx, group);
+  const int threads = ChooseThreads(ctx, group);
+  const std::string graph = loadOnnxModelGraph(group, "model_graph");
+  environment_ = ONNXRuntimeWrapper::getEnv();
+  session_ = std::make_unique<Ort::Session>(*environment_, graph.data(), graph.size(),
+                                            ONNXRuntimeWrapper::getSessionOptions(provider, threads));
+  cacheNameMetadata();
+}
+
+void OnnxSession::cacheNameMetadata() {
+  const Ort::AllocatorWithDefaultOptions allocator;
+  const std::size_t inputs = session_->GetInputCount();
+  const std::size_t outputs = session_->GetOutputCount();
+  for (std::size_t i = 0; i < inputs; ++i)
+    names_.emplace_back(session_->GetInputNameAllocated(i, allocator).get());
+  for (std::size_t i = 0; i < outputs; ++i)
+    names_.emplace_back(session_->GetOutputNameAllocated(i, allocator).get());
+  for (const std::string& name : names_)
+    (inputNames.size() < inputs ? inputNames : outputNames).push_back(name.c_str());
+}
+
+std::vector<Ort::Value> OnnxSession::run(const std::vector<const char*>& inputNames,
+                                         const std::vector<Ort::Value>& inputs,
+                                         const std::vector<const char*>& outputNames) const {
+  return session_->Run(Ort::RunOptions(nullptr), inputNames.data(), inputs.data(), inputs.size(),
+                       outputNames.data(), outputNames.size());
+}
+
+std::vector<std::int64_t> OnnxSession::getInputShape(std::size_t index) const {
+  return WithTensorInfo(session_->GetInputTypeInfo(index),
+                        [](const auto& tensor) { return tensor.GetShape(); });
+}
+
+std::vector<std::int64_t> OnnxSession::getOutputShape(std::size_t index) const {
+  return WithTensorInfo(session_->GetOutputTypeInfo(index),
+                        [](const auto& tensor) { return tensor.GetShape(); });
+}
+
+ONNXTensorElementDataType OnnxSession::getInputElementType(std::size_t index) const {
+  return WithTensorInfo(session_->GetInputTypeInfo(index),
+                        [](const auto& tensor) { return tensor.GetElementType(); });
+}
+
+std::string OnnxSession::getCustomMetadataValue(const std::string& key) const {
+  if (!session_) return "";
+  try {
+    const Ort::AllocatorWithDefaultOptions allocator;
+    const Ort::AllocatedStringPtr value =
+        session_->GetModelMetadata().LookupCustomMetadataMapAllocated(key.c_str(), allocator);
+    return value ? value.get() : "";
+  } catch (const Ort::Exception&) {
+    return "";
+  }
+}
+
+}  // namespace talvo::nn

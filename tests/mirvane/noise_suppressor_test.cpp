@@ -1,0 +1,45 @@
+// The packaged noise suppressor sounds in the library as on the bare runtime.
+#include <algorithm>
+#include <memory>
+
+#include <gtest/gtest.h>
+
+#include "mirvane/mirvane.h"
+#include "models/bare_network.h"
+#include "models/noisy_speech.h"
+#include "models/test_models.h"
+
+namespace talvo::nn {
+namespace {
+
+TEST(VoiceConverter, GivesTheSamplesOfTheBareNetwork) {
+  const std::string file = test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5";
+  const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+  ASSERT_TRUE(voice->LoadUnifiedModel(file, "snc_model").ok());
+  constexpr std::size_t kBlock = 320;
+  test::BareNetwork bare(test::ReadBytes(file, "models/snc_model/model/model_graph"), kBlock);
+
+  const std::vector<float> sound = test::NoisySpeech(test::Noise::Fan, 10).both;
+  for (std::size_t start = 0; start + kBlock <= sound.size(); start += kBlock) {
+    std::vector<float> block(sound.begin() + start, sound.begin() + start + kBlock);
+    const std::span<const float> expected = bare.Run(block);
+    ASSERT_TRUE(voice->ProcessSamples(block).ok());
+    ASSERT_TRUE(std::ranges::equal(block, expected)) << "block at " << start;
+  }
+}
+
+// What static objects hold goes after the runtime's own environment has gone.
+TEST(VoiceConverter, MayOutliveTheRuntime) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  for (int i = 0; i < 50; ++i) {  // it went wrong about one time in ten
+    EXPECT_EXIT(
+        {
+          static const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+          std::exit(voice->LoadUnifiedModel(test::TestModel("networks.hdf5"), "trimmed").ok() ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
+  }
+}
+
+}  // namespace
+}  // namespace talvo::nn
