@@ -63,6 +63,7 @@ functions below build the usual trees. To copy from:
     write('endless.hdf5', model('a', op('DynamicSequentialOp', link('/models/a/model'))))
 """
 import json
+import zlib
 from pathlib import Path
 
 import h5py
@@ -190,8 +191,12 @@ def _fill(group, tree):
             group[name] = value
         else:
             array = as_array(value)
-            # Real model files are compressed; a scalar and an empty dataset can't be.
-            group.create_dataset(name, data=array, compression='gzip' if array.ndim and array.size else None)
+            group.create_dataset(name, data=array, compression='gzip' if _shrinks(array) else None)
+
+
+def _shrinks(array):
+    """Networks hardly get smaller, and unpacking one takes longer than everything else about loading it."""
+    return array.ndim > 0 and len(zlib.compress(array.tobytes(), 1)) < array.nbytes / 2
 
 
 def _add_attribute(group, name, value):
