@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "support/event.h"
+#include "support/next_message.h"
 #include "utils/json/json.h"
 
 namespace talvo_sdk::messaging {
@@ -70,6 +71,14 @@ TEST(Queue, EndsEveryWait) {
   EXPECT_THROW(answer.get(), std::future_error) << "dropped without an answer";
   EXPECT_TRUE(queue.is_closed());
   EXPECT_FALSE(queue.post(numbered(2)));
+}
+
+TEST(Queue, WakesTheLoop) {
+  const auto queue = std::make_shared<Queue>();
+  const std::jthread service([sender = Sender(queue)] { sender.post(Messages::Feedback{true}); });
+  const auto feedback = support::next_message<Messages::Feedback>(*queue);
+  ASSERT_TRUE(feedback);
+  EXPECT_TRUE(feedback->data.success);
 }
 
 TEST(Queue, StopsTheLoopAtOnce) {
