@@ -1,0 +1,117 @@
+// The Talvo SDK: changes a voice while it is spoken, and keeps the user's session with the cloud.
+//
+//   talvo::InitParams params;
+//   params.storage_dir = "/var/lib/softphone/talvo";
+//   params.models_dir = "/usr/share/softphone/models";
+//   const std::shared_ptr<talvo::ITalvoSdk> sdk = talvo::CreateTalvoSdk(params);
+//
+//   if (const auto login = sdk->ActivateApiKey(key); !login.success) return Fail(login.message);
+//
+//   talvo::ProcessorAttributes attributes;
+//   attributes.audio_attributes.sampling_rate = 48000;
+//   attributes.audio_attributes.model_name = "nc";
+//   const auto processor = sdk->CreateAudioProcessor(attributes);
+//   const talvo::AudioFrame converted = processor->ProcessFrame({samples, 480});
+//
+// Any thread may call any operation at any time, also from inside a callback. Operations report failures in
+// their results; none throws. Those named ...Async return at once and answer through the callback named
+// beside them; their other form waits for the same answer. On the SDK's own thread, that is inside a
+// callback, there is nobody to wait for: the waiting forms fail at once, but for ActivateApiKey.
+//
+// The SDK ends when its last pointer goes, on whatever thread and at whatever moment. Waiting calls then end
+// with a failure, and processors that still live return empty frames.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "talvo/init_params.h"
+#include "talvo/processor.h"
+#include "talvo/requests.h"
+
+#define TALVO_CPP_API __attribute__((visibility("default")))
+
+namespace talvo {
+
+// Converts one stream of sound.
+class TALVO_CPP_API IAudioProcessor {
+ public:
+  virtual ~IAudioProcessor();
+
+  // Takes the next piece of the stream, at the pace at which it is spoken, and returns what is ready: nothing
+  // at first, then on average as much as went in. The returned samples are valid until the next call on this
+  // processor.
+  virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
+};
+
+class TALVO_CPP_API ITalvoSdk {
+ public:
+  virtual ~ITalvoSdk();
+
+  // ---- Conversion of the SDK's own devices; there are none on this system, so this only logs a warning.
+  virtual void Synthesis(const SynthesisParams& params) = 0;
+
+  // ---- Logins: activation_notify. While a user is logged in, every further login fails.
+
+  // With what the last login left behind.
+  virtual void CachedActivateUserAsync() = 0;
+  virtual ActivationEventData CachedActivateUser() = 0;
+  // `force` ends a session that the user has elsewhere.
+  virtual void ActivateUserAsync(const std::string& group_id, const std::string& user_id, bool force) = 0;
+  virtual ActivationEventData ActivateUser(const std::string& group_id, const std::string& user_id,
+                                           bool force) = 0;
+  // Waits for the services; no callback follows.
+  virtual SdkResult ActivateApiKey(const std::string& api_key) = 0;
+
+  virtual void DeactivateUserAsync() = 0;  // deactivation_notify
+  virtual DeactivationEventData DeactivateUser() = 0;
+
+  // Sends the user's opinion together with the SDK's logs: feedback_notify.
+  virtual void SubmitFeedbackAsync(bool satisfied, const std::string& description) = 0;
+  virtual FeedbackEventData SubmitFeedback(bool satisfied, const std::string& description) = 0;
+
+  virtual std::string GetVersion() = 0;
+
+  // Null when the request is refused; the log says why. Needs a logged-in user whose group has the model.
+  virtual std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes) = 0;
+};
+
+// For an agent's desktop application, which does more than a softphone.
+class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
+ public:
+  // Looks up which logins this installation allows: installer_id_verify_notify.
+  virtual void InstallerIdVerifyAsync(const std::string& installer_id) = 0;
+
+  // Logs in the user of this machine, after a successful InstallerIdVerifyAsync: activation_notify.
+  virtual void AutoActivateUserAsync(bool force) = 0;
+  virtual ActivationEventData AutoActivateUser(bool force) = 0;
+
+  // An event of the application, as JSON.
+  virtual void SendTelemetryEvent(std::uint8_t event_type, const std::string& json) = 0;
+  // The proxy that the SDK would use; empty for none.
+  virtual std::string GetProxyForURL(const std::string& url) = 0;
+  virtual void UpdatePreference(const PreferenceUpdate& update) = 0;
+
+  virtual void SendEmailPasscodeAsync(const std::string& email) = 0;                   // send_passcode_notify
+  virtual void VerifyEmailPasscodeAsync(const std::string& passcode, bool force) = 0;  // activation_notify
+  virtual void OAuth2Authenticate(const OAuth2Config& config) = 0;                     // activation_notify
+  virtual void SubmitOnboardingFormAsync(const OnboardingForm& form) = 0;              // onboarding_notify
+
+  // Which account service the user is logged in with: 0 none, 1 the older, 2 the current one.
+  virtual std::uint8_t GetPortalVersion() = 0;
+
+  virtual void GetCallListAsync(std::uint32_t page_size) = 0;         // call_list_notify
+  virtual void GetCallInsightsAsync(const std::string& call_id) = 0;  // call_insights_notify
+  // call_insights_update_notify, only after a failure
+  virtual void UpdateCallInsightsAsync(const std::string& call_id, const UpdateCallInsightsData& changes) = 0;
+
+  // Whether translation sessions that start from now on report their delay.
+  virtual void SetLtDisplayTranslationLatency(bool display) = 0;
+};
+
+// These two throw std::runtime_error when the SDK can't start; the text says what to mend.
+TALVO_CPP_API std::shared_ptr<ITalvoSdk> CreateTalvoSdk(const InitParams& params);
+TALVO_CPP_API std::shared_ptr<ITalvoAppSdk> CreateTalvoAppSdk(const AppInitParams& params);
+
+}  // namespace talvo
