@@ -1,0 +1,17 @@
+# `cmake --install build --prefix DIR` lays out the SDK for other projects, which then say
+#   find_package(Talvo REQUIRED)
+#   target_link_libraries(softphone PRIVATE Talvo::Sdk)
+# The libraries find each other by their place, so the folder can be moved. Debian's own libraries are not
+# copied; tools/setup lists them.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+install(DIRECTORY ${CMAKE_SOURCE_DIR}/include/talvo DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(FILES $<TARGET_FILE:onnxruntime> DESTINATION ${CMAKE_INSTALL_LIBDIR})
+
+set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/Talvo)
+configure_package_config_file(${CMAKE_CURRENT_LIST_DIR}/TalvoConfig.cmake.in ${CMAKE_BINARY_DIR}/TalvoConfig.cmake
+                              INSTALL_DESTINATION ${package_dir} PATH_VARS CMAKE_INSTALL_LIBDIR CMAKE_INSTALL_INCLUDEDIR)
+write_basic_package_version_file(${CMAKE_BINARY_DIR}/TalvoConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/TalvoConfig.cmake ${CMAKE_BINARY_DIR}/TalvoConfigVersion.cmake
+        DESTINATION ${package_dir})
