@@ -2,7 +2,6 @@
 #include "utils/http/http_client.h"
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 
 #include "utils/http/connection.h"
@@ -19,16 +18,6 @@ const logging::Logger log("talvo_sdk::http", "HttpClient");
 
 constexpr int kMostRedirects = 10;
 constexpr std::chrono::seconds kLongestTimeout = 24h;
-
-// An address without a scheme is one for HTTP, as everywhere.
-Expected<std::string, std::string> parse_proxy(const std::string& text) {
-  constexpr std::array<std::string_view, 6> kSchemes = {"http",    "https",  "socks4",
-                                                        "socks4a", "socks5", "socks5h"};
-  auto url = Url::parse(text.find("://") == std::string::npos ? "http://" + text : text);
-  if (!url) return Unexpected<std::string>(url.error());
-  if (std::ranges::count(kSchemes, url->scheme) == 0) return Unexpected<std::string>("unknown kind of proxy");
-  return url->text;
-}
 
 std::string first_valid(const std::vector<std::string>& proxies) {
   std::string first;

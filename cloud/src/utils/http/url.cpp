@@ -3,6 +3,8 @@
 
 #include <curl/curl.h>
 
+#include <algorithm>
+#include <array>
 #include <memory>
 
 #include "utils/text/unicode.h"
@@ -24,11 +26,22 @@ Expected<Url, std::string> Url::parse(const std::string& text) {
   const CURLUcode result =
       curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
   if (result != CURLUE_OK) return Unexpected<std::string>(curl_url_strerror(result));
+  const std::string host = part(url.get(), CURLUPART_HOST);
+  if (host.empty()) return Unexpected<std::string>("No host part in the URL");
   Url parsed{part(url.get(), CURLUPART_URL), text::to_lower(part(url.get(), CURLUPART_SCHEME)), ""};
-  parsed.origin = parsed.scheme + "://" + text::to_lower(part(url.get(), CURLUPART_HOST));
+  parsed.origin = parsed.scheme + "://" + text::to_lower(host);
   const std::string port = part(url.get(), CURLUPART_PORT, CURLU_NO_DEFAULT_PORT);
   if (!port.empty()) parsed.origin += ":" + port;
   return parsed;
+}
+
+Expected<std::string, std::string> parse_proxy(const std::string& text) {
+  constexpr std::array<std::string_view, 6> kSchemes = {"http",    "https",  "socks4",
+                                                        "socks4a", "socks5", "socks5h"};
+  const auto url = Url::parse(text.find("://") == std::string::npos ? "http://" + text : text);
+  if (!url) return Unexpected<std::string>(url.error());
+  if (std::ranges::count(kSchemes, url->scheme) == 0) return Unexpected<std::string>("unknown kind of proxy");
+  return url->text;
 }
 
 std::string without_secrets(std::string_view url) {

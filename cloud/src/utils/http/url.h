@@ -1,4 +1,4 @@
-// Addresses, as far as the cloud half looks into them.
+// Addresses of servers and proxies.
 #pragma once
 
 #include <string>
@@ -13,8 +13,12 @@ struct Url {
   std::string scheme;  // lower case
   std::string origin;  // "https://example.com:8443": lower case, the port only when it isn't the scheme's own
 
+  // Takes any address with a scheme and a host. The error says what is wrong.
   static Expected<Url, std::string> parse(const std::string& text);
 };
+
+// A proxy's address in full. Without a scheme it is one for HTTP.
+Expected<std::string, std::string> parse_proxy(const std::string& text);
 
 // The address as the log may show it: without its query, where signed links carry their secret, and without a
 // user's name and password. Takes any text.
