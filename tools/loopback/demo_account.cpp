@@ -39,7 +39,10 @@ Reply identity_tokens(const DemoAccount& account, const std::string& access_toke
       {"expires_in", 3600},
       {"refresh_token", account.refresh_token},
       {"refresh_token_expires_at", account.refresh_token_expires_at},
-      {"id_token", token({{"sub", account.endpoint_id}, {"email", field(account.details, "email")}})},
+      {"id_token", token({{"sub", account.endpoint_id},
+                          {"email", field(account.details, "email")},
+                          {"iat", 1735689600},     // 2025
+                          {"exp", 4070908800}})},  // 2099
       {"user_id", field(account.details, "userId")},
       {"group_id", account.group_id},
       {"authenticated_at", "2025-01-01T00:00:00Z"},

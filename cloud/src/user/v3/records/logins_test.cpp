@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "loopback/token.h"
-#include "utils/json/json.h"
+#include "user/v3/records/read_record.h"
 #include "utils/text/url_encoding.h"
 
 namespace talvo_sdk::user::v3 {
@@ -15,13 +15,6 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
-
-// The record's text for the log, or why it could not be read.
-template <typename Record>
-std::string read(const nlohmann::json& reply) {
-  const auto record = json::read<Record>(reply.dump());
-  return record ? json::debug(*record) : record.error().text;
-}
 
 nlohmann::json without(nlohmann::json reply, const char* key) {
   reply.erase(key);
@@ -63,46 +56,46 @@ TEST(LoginReplies, AreReadStrictlyAndShownWithoutSecrets) {
                                   {"refresh_token_expires_at", "2025-06-01T12:00:00+02:00"},
                                   {"token_type", 7}};
   const std::string hidden = R"("***REDACTED***")";
-  EXPECT_EQ(read<TokenRefreshResponse>(renewal), "TokenRefreshResponse { access_token: " + hidden +
-                                                     ", refresh_token: " + hidden +
-                                                     ", refresh_token_expires_at: 2025-06-01T10:00:00Z }");
-  EXPECT_THAT(read<TokenRefreshResponse>(without(renewal, "refresh_token_expires_at")),
+  EXPECT_EQ(read_record<TokenRefreshResponse>(renewal),
+            "TokenRefreshResponse { access_token: " + hidden + ", refresh_token: " + hidden +
+                ", refresh_token_expires_at: 2025-06-01T10:00:00Z }");
+  EXPECT_THAT(read_record<TokenRefreshResponse>(without(renewal, "refresh_token_expires_at")),
               StartsWith("missing field `refresh_token_expires_at`"));
-  EXPECT_THAT(read<OAuth2TokenResponse>(renewal), StartsWith("missing field `id_token`"));
+  EXPECT_THAT(read_record<OAuth2TokenResponse>(renewal), StartsWith("missing field `id_token`"));
 
   nlohmann::json opaque = renewal;
   opaque["access_token"] = "SECRET";
-  EXPECT_THAT(read<TokenRefreshResponse>(opaque),
+  EXPECT_THAT(read_record<TokenRefreshResponse>(opaque),
               AllOf(StartsWith("Invalid JWT format"), Not(HasSubstr("SECRET"))));
 
   const nlohmann::json key_login = {{"access_token", token},
                                     {"user_id", "u"},
                                     {"group_id", "g"},
                                     {"authenticated_at", "9999-12-31T23:59:59Z"}};
-  EXPECT_THAT(read<ApiKeyLoginResponse>(key_login),
+  EXPECT_THAT(read_record<ApiKeyLoginResponse>(key_login),
               HasSubstr(R"(token_type: "", expires_in: 0, user_id: "u", group_id: "g", )"
                         "authenticated_at: 9999-12-31T23:59:59Z"));
   nlohmann::json endless = key_login;
   endless["expires_in"] = nullptr;
-  EXPECT_THAT(read<ApiKeyLoginResponse>(endless), StartsWith("invalid type: null"));
+  EXPECT_THAT(read_record<ApiKeyLoginResponse>(endless), StartsWith("invalid type: null"));
 
   const nlohmann::json user = {{"email", "SECRET"}, {"firstName", "A"}, {"lastName", "B"}, {"userId", "u"}};
   const nlohmann::json passcode_login = {
       {"accessToken", token}, {"refreshToken", "SECRET"}, {"refreshTokenExpiresAt", "2025-06-01T12:00:00Z"},
       {"accountId", "a"},     {"groupId", "g"},           {"isNewUser", false},
       {"user", user}};
-  EXPECT_THAT(read<VerifyEmailPasscodeResponseData>(passcode_login),
+  EXPECT_THAT(read_record<VerifyEmailPasscodeResponseData>(passcode_login),
               AllOf(HasSubstr(R"(user: PasscodeUser { email: ***, first_name: "A")"),
                     Not(HasSubstr("SECRET")), Not(HasSubstr(token))));
-  EXPECT_THAT(read<VerifyEmailPasscodeResponseData>(without(passcode_login, "isNewUser")),
+  EXPECT_THAT(read_record<VerifyEmailPasscodeResponseData>(without(passcode_login, "isNewUser")),
               StartsWith("missing field `isNewUser`"));
 }
 
 TEST(LoginReplies, NeedTheirEnvelopes) {
-  EXPECT_EQ(
-      read<SubmitOnboardingFormResponse>({{"success", true}, {"message", nullptr}, {"statusCode", 201}}),
-      R"(SubmitOnboardingFormResponse { success: true, message: "", status_code: 201 })");
-  EXPECT_THAT(read<SubmitOnboardingFormResponse>({{"success", true}, {"statusCode", 70000}}),
+  EXPECT_EQ(read_record<SubmitOnboardingFormResponse>(
+                {{"success", true}, {"message", nullptr}, {"statusCode", 201}}),
+            R"(SubmitOnboardingFormResponse { success: true, message: "", status_code: 201 })");
+  EXPECT_THAT(read_record<SubmitOnboardingFormResponse>({{"success", true}, {"statusCode", 70000}}),
               StartsWith("invalid type"));
 
   const nlohmann::json installation = {{"installerId", "i"},
@@ -112,14 +105,14 @@ TEST(LoginReplies, NeedTheirEnvelopes) {
                                        {"appConfig",
                                         {{"defaultAuthenticationModes", nlohmann::json::array()},
                                          {"endpointAuthenticationMode", {{"mode", "UAK"}}}}}};
-  EXPECT_THAT(read<InstallerIdVerifyResponse>({{"message", "m"}, {"data", installation}}),
+  EXPECT_THAT(read_record<InstallerIdVerifyResponse>({{"message", "m"}, {"data", installation}}),
               StartsWith(R"(InstallerIdVerifyResponse { message: "m", data: InstallerIdVerifyData { )"));
-  EXPECT_THAT(read<InstallerIdVerifyResponse>({{"data", installation}}),
+  EXPECT_THAT(read_record<InstallerIdVerifyResponse>({{"data", installation}}),
               StartsWith("missing field `message`"));
 
   nlohmann::json shouting = installation;
   shouting["status"] = "ACTIVE";
-  EXPECT_THAT(read<InstallerIdVerifyData>(shouting),
+  EXPECT_THAT(read_record<InstallerIdVerifyData>(shouting),
               StartsWith("unknown variant `ACTIVE`, expected `active` or `inactive`"));
 }
 
