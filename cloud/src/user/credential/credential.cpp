@@ -1,0 +1,23 @@
+#include "user/credential/credential.h"
+
+#include "utils/json/json.h"
+
+namespace talvo_sdk::user {
+
+void UserCredential::fields(json::Fields& f) {
+  f.required("compatVersion", compat_version);
+  f.required("environment", environment);
+  f.required("authenticationMechanism", authentication_mechanism);
+  f.required("userId", user_id);
+  f.required("email", email).shown_as("***");
+  f.required("groupId", group_id);
+  f.required("accountId", account_id);
+  f.required("accessToken", access_token);
+  f.optional("refreshToken", refresh_token);
+}
+
+CredentialStore credential_store(const std::string& user_name) {
+  return {user_name, "Talvo Safe Storage"};
+}
+
+}  // namespace talvo_sdk::user

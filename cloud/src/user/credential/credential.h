@@ -1,0 +1,41 @@
+// What is kept of a login, so that the user can come back without doing it again.
+//
+//   CredentialStore store = credential_store(system_info.user.user_name);
+//   if (store.load()) use(store.value->access_token);
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "types/enums.h"
+#include "utils/auth_token/auth_token.h"
+#include "utils/keychain/keychain.h"
+
+namespace talvo_sdk::user {
+
+struct UserCredential {
+  // Tells which account service the login was made with.
+  static constexpr std::uint32_t kOlderService = 2;
+  static constexpr std::uint32_t kCurrentService = 3;
+
+  std::uint32_t compat_version = kCurrentService;
+  types::enums::Environment environment = types::enums::Environment::Production;
+  types::enums::AuthenticationMechanism authentication_mechanism =
+      types::enums::AuthenticationMechanism::Unknown;
+  std::string user_id;
+  std::string email;
+  std::string group_id;
+  std::string account_id;
+  auth_token::AuthToken access_token;
+  std::optional<auth_token::AuthToken> refresh_token;
+
+  void fields(json::Fields& f);
+};
+
+using CredentialStore = keychain::KeychainStore<UserCredential>;
+
+// The one entry of this user of the machine.
+CredentialStore credential_store(const std::string& user_name);
+
+}  // namespace talvo_sdk::user

@@ -1,0 +1,105 @@
+// The services' error bodies and the meaning of their codes.
+#include "user/v3/error_mapping.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
+#include <string_view>
+
+#include "utils/json/json.h"
+
+namespace talvo_sdk::user::v3 {
+namespace {
+
+constexpr struct {
+  std::string_view code;
+  UserError::Kind meaning;
+} kErrorCodes[] = {
+    {"INSTALLERID_NOT_FOUND", UserError::InvalidInstallerId},
+    {"GROUP_MIGRATED", UserError::GroupMigrated},
+    {"BUSINESS_RULE_VIOLATION", UserError::AuthenticationMechanismMismatch},
+    {"SESSION_EXISTS", UserError::SessionExists},
+    {"UNAUTHORIZED", UserError::SessionExpired},
+    {"SESSION_VALIDATION_ERROR", UserError::SessionExpired},
+    {"USER_DISABLED", UserError::UserDisabled},
+    {"BAD_REQUEST", UserError::BadRequest},
+    {"PORTAL_USER_EXISTS", UserError::PortalUserExists},
+    {"DOMAIN_BLACKLISTED", UserError::DomainBlacklisted},
+    {"INVALID_EMAIL", UserError::InvalidEmail},
+    {"INVALID_PASSCODE", UserError::InvalidPasscode},
+    {"MAX_RETRIES_EXCEEDED", UserError::MaxRetriesExceeded},
+    {"AUTHN_USER_CREATION_FAILED", UserError::UserCreationFailed},
+    {"ONBOARDING_EXISTS", UserError::OnboardingExists},
+    {"TOKEN_EXPIRED", UserError::TokenExpired},
+    {"INVALID_REFRESH_TOKEN", UserError::TokenExpired},
+    {"TOKEN_FAMILY_REVOKED", UserError::TokenExpired},
+    {"SERVER_ERROR", UserError::ServerDown},
+    {"invalid_grant", UserError::InvalidGrant},
+    {"AUTHENTICATION_REQUIRED", UserError::AuthenticationRequired},
+    {"GROUP_NOT_FOUND", UserError::InvalidCredentials},
+    {"VALIDATION_ERROR", UserError::InvalidCredentials},
+    {"NOT_FOUND", UserError::InvalidCredentials},
+};
+
+struct ErrorCode : std::string {};
+
+void read_json(const json::Value& in, ErrorCode& code) {
+  code.assign(json::enum_text(in));
+}
+
+// From the account service.
+struct ErrorResponse {
+  std::uint16_t status_code = 0;
+  ErrorCode error_code;
+  std::string message;
+
+  void fields(json::Fields& f) {
+    f.required("statusCode", status_code).alias("status_code");
+    f.required("errorCode", error_code).alias("error_code");
+    f.required("message", message);
+  }
+};
+
+// From the identity service.
+struct OAuth2ErrorResponse {
+  std::string error;
+  std::string error_description;
+
+  void fields(json::Fields& f) {
+    f.required("error", error);
+    f.defaulted("error_description", error_description);
+  }
+};
+
+UserError meaning_of(ErrorResponse response) {
+  const auto* const known =
+      std::ranges::find_if(kErrorCodes, [&](const auto& entry) { return entry.code == response.error_code; });
+  if (known == std::end(kErrorCodes)) {
+    return {UserError::UnknownError, "Unrecognized error code from backend"};
+  }
+  // These two show the user what the service says.
+  const bool tells_more = known->meaning == UserError::AuthenticationMechanismMismatch ||
+                          known->meaning == UserError::AuthenticationRequired;
+  return {known->meaning, tells_more ? std::move(response.message) : ""};
+}
+
+}  // namespace
+
+UserError map_v3_http_error(int status, const std::string& body) {
+  if (auto response = json::read<ErrorResponse>(body)) return meaning_of(std::move(*response));
+  if (const auto response = json::read<OAuth2ErrorResponse>(body)) {
+    if (response->error == "invalid_grant") return UserError::InvalidGrant;
+    return {UserError::UnknownError, "Unrecognized OAuth2 error: " + response->error_description};
+  }
+  return map_http_to_user_error(status);
+}
+
+UserError map_to_user_error(const http::HttpClientError& error) {
+  if (error.kind == http::HttpClientError::Kind::HttpError) {
+    return map_v3_http_error(error.status, error.detail);
+  }
+  if (error.is_unreachable()) return UserError::ServerUnreachable;
+  return {UserError::UnknownError, error.text()};
+}
+
+}  // namespace talvo_sdk::user::v3

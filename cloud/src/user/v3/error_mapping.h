@@ -1,0 +1,16 @@
+// What a failed call to the account service or the identity service means for the user.
+#pragma once
+
+#include <string>
+
+#include "user/error/user_error.h"
+#include "utils/http/http_client_error.h"
+
+namespace talvo_sdk::user::v3 {
+
+UserError map_to_user_error(const http::HttpClientError& error);
+
+// The error code in the reply's body decides. Without one the status does.
+UserError map_v3_http_error(int status, const std::string& body);
+
+}  // namespace talvo_sdk::user::v3

@@ -1,0 +1,173 @@
+// The client of the current account service and of its identity service. It logs the user in and out, keeps
+// the session alive between the two, and knows what the user may use.
+//
+//   UserV3 client(runtime, environment, services, system_info, sender, state_manager);
+//   const auto login = client.activate_api_key_inner(key, stop);
+//   if (!login) return fail(login.error().text());
+//   client.set_is_activated(true);
+//   sender.post(Messages::Activate{*login});
+//
+// There is one client for the whole life of the SDK. Whoever owns it
+//   - runs one login at a time, and none while a user is logged in;
+//   - sets the flag after a login and only then tells the host, so that every logout finds it set;
+//   - stops a login that is under way, and waits for its end, before a logout;
+//   - shuts the runtime down before the client is destroyed.
+// Everything else may be called from any thread at any moment.
+//
+// Every operation that may reach the network blocks until it is done, and ends soon after its stop token has
+// fired. It then fails; what it had stored by then stays, and a logout clears it. The one thing that no stop
+// but the runtime's shut-down cuts off is the renewal of a token: the server has already retired the old one.
+//
+// While a user is logged in, a heartbeat runs. It posts HealthCheck each time and HeartBeat when something
+// has changed. When the session can't go on, the client posts ShouldDeactivate, and the actor logs out.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "endpoint/state_manager_trait.h"
+#include "messaging/queue.h"
+#include "types/events.h"
+#include "types/models.h"
+#include "types/preferences.h"
+#include "types/requests.h"
+#include "user/error/user_error.h"
+#include "user/v3/endpoints.h"
+#include "utils/http/http_client.h"
+#include "utils/services/services.h"
+#include "utils/system_info/system_info.h"
+#include "utils/tasks/runtime.h"
+
+namespace talvo_sdk::user::v3 {
+
+struct IssuedTokens;
+
+// With what a call names its user.
+struct Authorization {
+  std::string group_id;
+  std::string endpoint_id;
+  types::enums::AuthenticationMechanism mechanism;
+  std::string access_token;
+};
+
+// A call of the account service. Without a body it is a GET, with one a POST.
+struct ApiCall {
+  ApiEndpoint endpoint;
+  std::vector<std::string> ids = {};
+  std::optional<std::string> access_token = {};
+};
+
+class UserV3 {
+ public:
+  using Result = Expected<void, UserError>;
+  using Activation = Expected<types::structs::ActivationEventData, UserError>;
+
+  // Sends nothing. The state manager outlives the client.
+  UserV3(tasks::Runtime& runtime, types::enums::Environment environment, services::ServiceTable services,
+         std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender event_sender,
+         endpoint::StateManagerTrait& state_manager);
+  ~UserV3();
+
+  // ---- Before a login
+
+  // What it learns of the installation, the automatic login and the one by passcode need.
+  Expected<types::structs::InstallerIdVerifyEventData, UserError> installer_id_verify_inner(
+      const std::string& installer_id, const std::stop_token& stop);
+  // The user receives a passcode for verify_email_passcode_inner().
+  Result send_email_passcode_inner(const std::string& email, const std::stop_token& stop);
+
+  // ---- Logins. `force` ends the user's session elsewhere.
+
+  Activation activate_user_inner(const std::string& group_id, const std::string& user_id, bool force,
+                                 const std::stop_token& stop);
+  Activation auto_activate_user_inner(bool force, const std::stop_token& stop);
+  Activation verify_email_passcode_inner(const std::string& passcode, bool force,
+                                         const std::stop_token& stop);
+  Activation oauth2_authenticate_inner(const types::structs::OAuth2Config& config,
+                                       const std::stop_token& stop);
+  Activation activate_api_key_inner(const std::string& api_key, const std::stop_token& stop);
+  // With what the last login of this process has left behind.
+  Activation cached_activate_user_inner(const std::stop_token& stop);
+
+  bool is_activated() const;
+  void set_is_activated(bool value);
+
+  // ---- While a user is logged in
+
+  // Failures are logged. When the user has moved to another group, the session ends.
+  void update_endpoint_preferences(const types::structs::EndpointPreference& preference,
+                                   const std::stop_token& stop);
+  Result submit_onboarding_form_inner(const types::structs::OnboardingForm& form,
+                                      const std::stop_token& stop);
+  Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models_inner(
+      const std::vector<std::string>& model_keys, const std::stop_token& stop);
+
+  // Renews the token first when it is about to expire.
+  Expected<std::string, UserError> get_access_token(const std::stop_token& stop);
+
+  // ---- Logout
+
+  // Forgets the user, calls `on_logged_out` and then posts Deactivate with the reason, if the flag was set.
+  // Only without a user, or when nobody hears the message, does it fail. A stop cuts off nothing but the
+  // request that tells the identity service.
+  Result deactivate_user_inner(const UserError& reason, const std::function<void()>& on_logged_out,
+                               const std::stop_token& stop);
+
+  // ---- Calls to the account service
+
+  // Runs `call(const Authorization&)` with a valid token. Its result is an Expected with a UserError.
+  template <typename Call>
+  std::invoke_result_t<Call, const Authorization&> with_auth(const std::stop_token& stop, Call call) {
+    const auto authorization = authorize(stop);
+    if (!authorization) return Unexpected<UserError>(authorization.error());
+    return call(*authorization);
+  }
+
+  template <typename Reply>
+  Expected<Reply, UserError> request(const ApiCall& call, const std::stop_token& stop) const {
+    return prepare("GET", call).and_then([&](const http::Request& request) {
+      return http_client_.request<Reply>(request, stop).map_error(request_failed);
+    });
+  }
+  template <typename Reply, typename Body>
+  Expected<Reply, UserError> request(const ApiCall& call, const Body& body,
+                                     const std::stop_token& stop) const {
+    return prepare("POST", call).and_then([&](const http::Request& request) {
+      if constexpr (std::is_same_v<Body, http::MultipartForm>) {
+        return http_client_.request_multipart<Reply>(request, body, stop).map_error(request_failed);
+      } else {
+        return http_client_.request<Reply>(request, body, stop).map_error(request_failed);
+      }
+    });
+  }
+
+ private:
+  struct UserV3Ref;  // all that changes, see user_v3_ref.h
+
+  Expected<http::Request, UserError> prepare(const char* method, const ApiCall& call) const;
+  static UserError request_failed(const http::HttpClientError& error);
+  http::Request identity_request(IdentityEndpoint endpoint) const;
+  Result send_event(messaging::Messages message) const;
+  void notify_portal_auth() const;
+
+  // tokens.cpp
+  Expected<Authorization, UserError> authorize(const std::stop_token& stop);
+  bool should_refresh_token() const;
+  Result ensure_valid_token(const std::stop_token& stop);
+  Result refresh_access_token();
+
+  tasks::Runtime& runtime_;
+  const types::enums::Environment environment_;
+  const services::ServiceTable services_;
+  const std::shared_ptr<const system_info::SystemInfo> system_info_;
+  const messaging::Sender event_sender_;
+  endpoint::StateManagerTrait& state_manager_;
+  const http::HttpClient http_client_;
+  const std::unique_ptr<UserV3Ref> ref_;
+};
+
+}  // namespace talvo_sdk::user::v3
