@@ -64,6 +64,19 @@ TEST(GroupSettings, AreReadStrictly) {
   }
 }
 
+TEST(GroupSettings, MayBeAnArrayWithoutTheNewestMembers) {
+  const std::string object = json::write(json::from_any<GroupSettings>(settings_with()).value());
+  const auto members = nlohmann::ordered_json::parse(object);
+  auto array = json::Any::array();
+  for (const auto& [key, value] : members.items()) {
+    array.emplace_back(value);
+    if (key == "lastUpdatedAt") break;
+  }
+  EXPECT_EQ(read_record<GroupSettings>(array), read_text<GroupSettings>(object));
+  array.erase(array.size() - 1);
+  EXPECT_THAT(read_record<GroupSettings>(array), StartsWith("invalid length 26"));
+}
+
 TEST(GroupSettings, TellTheHostWhatEachProductMayDo) {
   const auto nothing = told("other", 0);
   EXPECT_TRUE(nothing.is_outgoing_at_synthesis_ability_enabled);

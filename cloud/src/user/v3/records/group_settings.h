@@ -1,6 +1,7 @@
 // How a group uses the product, as the account service delivers it with the group's entitlements.
 //
-// Members that the service may leave out begin with what then holds.
+// Members that the service may leave out begin with what then holds. A product that the group has not
+// configured works as a newly made configuration says.
 #pragma once
 
 #include <cstdint>
