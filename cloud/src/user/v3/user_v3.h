@@ -35,16 +35,15 @@
 #include "types/models.h"
 #include "types/preferences.h"
 #include "types/requests.h"
+#include "user/credential/credential.h"
 #include "user/error/user_error.h"
-#include "user/v3/endpoints.h"
-#include "utils/http/http_client.h"
-#include "utils/services/services.h"
+#include "user/v3/api_client.h"
+#include "user/v3/records/endpoint.h"
+#include "user/v3/records/logins.h"
 #include "utils/system_info/system_info.h"
 #include "utils/tasks/runtime.h"
 
 namespace talvo_sdk::user::v3 {
-
-struct IssuedTokens;
 
 // With what a call names its user.
 struct Authorization {
@@ -54,14 +53,7 @@ struct Authorization {
   std::string access_token;
 };
 
-// A call of the account service. Without a body it is a GET, with one a POST.
-struct ApiCall {
-  ApiEndpoint endpoint;
-  std::vector<std::string> ids = {};
-  std::optional<std::string> access_token = {};
-};
-
-class UserV3 {
+class UserV3 : public ApiClient {
  public:
   using Result = Expected<void, UserError>;
   using Activation = Expected<types::structs::ActivationEventData, UserError>;
@@ -117,9 +109,8 @@ class UserV3 {
   Result deactivate_user_inner(const UserError& reason, const std::function<void()>& on_logged_out,
                                const std::stop_token& stop);
 
-  // ---- Calls to the account service
-
-  // Runs `call(const Authorization&)` with a valid token. Its result is an Expected with a UserError.
+  // Runs `call(const Authorization&)` with a valid token, mostly for a request(). Its result is an Expected
+  // with a UserError.
   template <typename Call>
   std::invoke_result_t<Call, const Authorization&> with_auth(const std::stop_token& stop, Call call) {
     const auto authorization = authorize(stop);
@@ -127,46 +118,75 @@ class UserV3 {
     return call(*authorization);
   }
 
-  template <typename Reply>
-  Expected<Reply, UserError> request(const ApiCall& call, const std::stop_token& stop) const {
-    return prepare("GET", call).and_then([&](const http::Request& request) {
-      return http_client_.request<Reply>(request, stop).map_error(request_failed);
-    });
-  }
-  template <typename Reply, typename Body>
-  Expected<Reply, UserError> request(const ApiCall& call, const Body& body,
-                                     const std::stop_token& stop) const {
-    return prepare("POST", call).and_then([&](const http::Request& request) {
-      if constexpr (std::is_same_v<Body, http::MultipartForm>) {
-        return http_client_.request_multipart<Reply>(request, body, stop).map_error(request_failed);
-      } else {
-        return http_client_.request<Reply>(request, body, stop).map_error(request_failed);
-      }
-    });
-  }
-
  private:
   struct UserV3Ref;  // all that changes, see user_v3_ref.h
 
-  Expected<http::Request, UserError> prepare(const char* method, const ApiCall& call) const;
-  static UserError request_failed(const http::HttpClientError& error);
-  http::Request identity_request(IdentityEndpoint endpoint) const;
+  // ---- user_v3.cpp
+
   Result send_event(messaging::Messages message) const;
   void notify_portal_auth() const;
+  void request_deactivation(const UserError& reason, std::string_view name) const;
+  void group_migrated() const;
 
-  // tokens.cpp
-  Expected<Authorization, UserError> authorize(const std::stop_token& stop);
+  // ---- tokens.cpp
+
   bool should_refresh_token() const;
   Result ensure_valid_token(const std::stop_token& stop);
+  Expected<std::string, UserError> current_access_token() const;
+  Expected<Authorization, UserError> authorize(const std::stop_token& stop);
   Result refresh_access_token();
+  Expected<IssuedTokens, UserError> renew_tokens(const UserCredential& credential,
+                                                 const std::string& api_key) const;
+  Expected<IssuedTokens, UserError> oauth2_token_refresh(const std::string& refresh_token) const;
+  Expected<IssuedTokens, UserError> api_key_token_refresh(const std::string& api_key) const;
+
+  // ---- logins.cpp
+
+  Expected<InstallerIdVerifyData, UserError> installer_data() const;
+  Activation log_in(UserCredential credential, const IssuedTokens& tokens, const std::stop_token& stop,
+                    const std::string& api_key = "");
+  Result load_credential();
+  Activation begin_session(const std::stop_token& stop);
+
+  // ---- user_data.cpp
+
+  Result fetch_all_user_data(const std::stop_token& stop);
+  Result get_endpoint_details(const std::stop_token& stop);
+  Result get_endpoint_preferences(const std::stop_token& stop);
+  Result get_entitlements(const std::stop_token& stop);
+
+  // ---- activation.cpp
+
+  Activation get_activation_data() const;
+  Expected<types::structs::HeartbeatEventData, UserError> build_heartbeat_event_data() const;
+  void configure_state_after_activation(const types::structs::UserInfo& user,
+                                        const types::structs::GroupInfo& group,
+                                        const types::structs::Settings& settings,
+                                        const std::stop_token& stop);
+
+  // ---- heartbeat.cpp
+
+  struct Changes {
+    bool details;
+    bool entitlements;
+  };
+
+  void start_heartbeat();
+  void heartbeat(const std::stop_token& stop);
+  Result heartbeat_iteration(const std::stop_token& stop);
+  Expected<HeartbeatResponse, UserError> get_heartbeat_data(const std::stop_token& stop);
+  Changes changes(const HeartbeatResponseData& stamps) const;
+
+  // ---- logout.cpp
+
+  void stop_heartbeat();
+  std::optional<UserCredential> forget_user();
+  void end_identity_session(const UserCredential& credential, const std::stop_token& stop) const;
 
   tasks::Runtime& runtime_;
-  const types::enums::Environment environment_;
-  const services::ServiceTable services_;
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
   const messaging::Sender event_sender_;
   endpoint::StateManagerTrait& state_manager_;
-  const http::HttpClient http_client_;
   const std::unique_ptr<UserV3Ref> ref_;
 };
 

@@ -1,0 +1,138 @@
+// A client that is connected to a demo account, for this folder's tests.
+//
+//   TEST(Logout, ForgetsTheUser) {
+//     ConnectedClient client;
+//     ASSERT_TRUE(client.log_in());
+//     ...
+//   }
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "loopback/demo_account.h"
+#include "loopback/token.h"
+#include "support/manual_clock.h"
+#include "support/next_message.h"
+#include "user/v3/user_v3.h"
+
+namespace talvo_sdk::user::v3 {
+
+inline const std::stop_token kNeverStops;
+
+// Writes down what it is told.
+class RecordingStateManager final : public endpoint::StateManagerTrait {
+ public:
+  void set_group_settings(const endpoint::GroupSettings& settings) override {
+    add(fmt::format("settings: {}, {}, {}, {}, {} {}, {}, {}", settings.endpoint.user_id,
+                    settings.endpoint.name, settings.group.id, settings.group.name, settings.app.model,
+                    settings.app.version, settings.group_timezone, settings.bearer_token));
+  }
+  void set_bearer_token(const auth_token::JwtToken& token) override { add("token: " + token.token); }
+  Expected<void, endpoint::EndpointError> update_state(const endpoint::StateUpdate& update) override {
+    add(std::get<endpoint::LoggedInStatusChanged>(update).logged_in ? "logged in" : "logged out");
+    return Unexpected<endpoint::EndpointError>({endpoint::EndpointError::TelemetryError, "no telemetry"});
+  }
+  void set_counter_interval(std::chrono::seconds interval) override {
+    add(fmt::format("counters: {}", interval.count()));
+  }
+  void set_call_metrics_interval(std::chrono::seconds interval) override {
+    add(fmt::format("call metrics: {}", interval.count()));
+  }
+  void restart_background_workers() override { add("restart workers"); }
+  void stop_background_workers() override { add("stop workers"); }
+  void finalize_active_call(bool synchronously) override {
+    add(synchronously ? "end call and wait" : "end call");
+  }
+
+  // What has come since the last look.
+  std::vector<std::string> calls() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(calls_, {});
+  }
+
+ private:
+  void add(std::string call) {
+    const std::lock_guard lock(mutex_);
+    calls_.push_back(std::move(call));
+  }
+
+  std::mutex mutex_;
+  std::vector<std::string> calls_;
+};
+
+struct ConnectedClient {
+  explicit ConnectedClient(loopback::DemoAccount account = loopback::DemoAccount())
+      : account(std::move(account)) {
+    clock.set_wall(std::chrono::system_clock::now());  // the account's tokens are issued now
+    this->account.serve(server);
+  }
+  ~ConnectedClient() { runtime.shut_down(); }
+  ConnectedClient(const ConnectedClient&) = delete;
+
+  // Serves the account as it now is, logs in and takes the login's news from the queue.
+  UserV3::Activation log_in() {
+    account.serve(server);
+    auto login = user.activate_user_inner(account.group_id, "agent", false, kNeverStops);
+    if (login) user.set_is_activated(true);
+    take_messages();
+    return login;
+  }
+
+  UserV3::Result log_out(const UserError& reason = {UserError::UnknownError, "bye"}) {
+    return user.deactivate_user_inner(
+        reason, [] {}, kNeverStops);
+  }
+
+  std::string token(std::chrono::seconds lifetime) const {
+    const auto now = std::chrono::floor<std::chrono::seconds>(clock.wall_now()).time_since_epoch();
+    return loopback::token(
+        {{"sub", account.endpoint_id}, {"iat", now.count()}, {"exp", (now + lifetime).count()}});
+  }
+
+  // The debug texts of all messages that are there.
+  std::vector<std::string> take_messages() {
+    std::vector<std::string> texts;
+    while (queue->free_slots() < messaging::Queue::kCapacity) {
+      texts.push_back(json::debug(*queue->next(kNeverStops)));
+    }
+    return texts;
+  }
+
+  support::ManualClock clock;
+  loopback::Server server;
+  loopback::DemoAccount account;
+  const std::shared_ptr<messaging::Queue> queue = std::make_shared<messaging::Queue>();
+  RecordingStateManager state_manager;
+  tasks::Runtime runtime{{.clock = clock}};
+  UserV3 user{runtime,       types::enums::Environment::Staging, services(),
+              system_info(), messaging::Sender(queue),           state_manager};
+
+ private:
+  services::ServiceTable services() const {
+    services::ServiceTable services;
+    services.replaced = {{services::Service::Account, server.url()},
+                         {services::Service::Identity, server.url()}};
+    return services;
+  }
+
+  // Each client has a user of its own, and so its own entry in the process's key store.
+  static std::shared_ptr<const system_info::SystemInfo> system_info() {
+    static std::atomic<int> number = 0;
+    system_info::SystemInfo info;
+    info.machine.name = "HOST";
+    info.user.user_name = fmt::format("user{}", ++number);
+    info.app_version = {2, 0, 1};
+    return std::make_shared<const system_info::SystemInfo>(std::move(info));
+  }
+};
+
+}  // namespace talvo_sdk::user::v3

@@ -1,0 +1,96 @@
+// The logout: nothing of the user stays behind, and no task still works for them.
+#include "user/v3/user_v3.h"
+#include "user/v3/user_v3_ref.h"
+#include "utils/json/json.h"
+#include "utils/log/log.h"
+
+namespace talvo_sdk::user::v3 {
+namespace {
+
+using messaging::Messages;
+using types::enums::AuthenticationMechanism;
+
+const logging::Logger log("talvo_sdk::user::v3", "UserV3");
+
+}  // namespace
+
+// The host hears of it last: it may log in again at once, and the new session must find nothing left to do.
+UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
+                                             const std::function<void()>& on_logged_out,
+                                             const std::stop_token& stop) {
+  log.info("Deactivating user... error: {}", reason.text());
+  stop_heartbeat();
+  const auto credential = forget_user();
+  if (!credential) {
+    log.error("No user context available, skipping deactivate");
+    return fail({UserError::UnknownError, "No user context available"});
+  }
+
+  state_manager_.finalize_active_call(false);
+  notify_portal_auth();
+  end_identity_session(*credential, stop);
+  const auto updated = state_manager_.update_state(endpoint::LoggedInStatusChanged{false});
+  if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
+  state_manager_.set_group_settings({});
+
+  const bool was_activated = ref_->is_activated.exchange(false);
+  state_manager_.stop_background_workers();
+  on_logged_out();
+  if (!was_activated) {
+    log.error("User is not activated, skipping deactivation");
+    return {};
+  }
+  types::structs::DeactivationEventData outcome{user_error_to_sdk_result(reason)};
+  outcome.success = true;
+  return send_event(Messages::Deactivate{std::move(outcome)});
+}
+
+// Waits without a lock: the heartbeat may need them to end.
+void UserV3::stop_heartbeat() {
+  std::unique_lock lock(ref_->mutex);
+  tasks::RepeatingTask heartbeat = std::move(ref_->heartbeat_task);
+  lock.unlock();
+  heartbeat.request_stop();
+  heartbeat.wait();
+}
+
+// None when nobody is logged in.
+std::optional<UserCredential> UserV3::forget_user() {
+  const std::lock_guard no_renewal(ref_->refresh_lock);
+  const std::lock_guard lock(ref_->mutex);
+  std::optional<UserCredential> credential = ref_->credential_store.value;
+  if (!credential) return credential;
+  if (const auto cleared = ref_->credential_store.clear(); !cleared) {
+    log.warn("Failed to clear user credential: {}", cleared.error().text);
+  }
+  ++ref_->session;
+  ref_->email_otp_details.reset();
+  ref_->entitlements.reset();
+  ref_->endpoint_details.reset();
+  ref_->endpoint_preferences.reset();
+  return credential;
+}
+
+// The user is logged out whatever the identity service answers.
+void UserV3::end_identity_session(const UserCredential& credential, const std::stop_token& stop) const {
+  const std::string& token = credential.access_token.text();
+  const auto mechanism = credential.authentication_mechanism;
+  if (mechanism == AuthenticationMechanism::SingleSignOn || mechanism == AuthenticationMechanism::Google) {
+    const auto reply = request_identity<json::Any>(IdentityEndpoint::TokenRevoke,
+                                                   OAuth2TokenRevokeRequest{credential.email}, stop, token);
+    if (reply) {
+      log.info("User OAuth2 Revoke response: {}", json::debug(*reply));
+    } else {
+      log.error("User OAuth2 Logout failed with err:{}", reply.error().text());
+    }
+    return;
+  }
+  const auto reply = request_identity<json::Any>(IdentityEndpoint::UakLogout, UakLogoutRequest{token}, stop);
+  if (reply) {
+    log.info("User Deactivate response: {}", json::debug(*reply));
+  } else {
+    log.error("User Deactivate failed with err:{}", reply.error().text());
+  }
+}
+
+}  // namespace talvo_sdk::user::v3

@@ -1,0 +1,136 @@
+// The life of the access token: when it is renewed, and how.
+#include "user/v3/user_v3.h"
+#include "user/v3/user_v3_ref.h"
+#include "utils/json/json.h"
+#include "utils/log/log.h"
+
+namespace talvo_sdk::user::v3 {
+namespace {
+
+using messaging::Messages;
+using types::enums::AuthenticationMechanism;
+
+const logging::Logger log("talvo_sdk::user::v3", "UserV3");
+
+// A token with less than this left is renewed before its next use, in seconds.
+constexpr std::int64_t kRefreshMargin = 300;
+
+}  // namespace
+
+bool UserV3::should_refresh_token() const {
+  const std::lock_guard lock(ref_->mutex);
+  const auto& credential = ref_->credential_store.value;
+  if (!credential) return false;
+  const std::int64_t remaining = credential->access_token.seconds_until_expiry(runtime_.clock());
+  if (remaining >= kRefreshMargin) return false;
+  log.info("Access token expires in {}s, needs refresh", remaining);
+  return true;
+}
+
+UserV3::Result UserV3::ensure_valid_token(const std::stop_token& stop) {
+  if (!should_refresh_token()) return {};
+  const std::lock_guard renewal(ref_->refresh_lock);
+  if (!should_refresh_token()) return {};  // another caller has renewed it meanwhile
+  if (stop.stop_requested()) return stopped();
+  return refresh_access_token();
+}
+
+Expected<std::string, UserError> UserV3::get_access_token(const std::stop_token& stop) {
+  return ensure_valid_token(stop).and_then([this] { return current_access_token(); });
+}
+
+Expected<std::string, UserError> UserV3::current_access_token() const {
+  const std::lock_guard lock(ref_->mutex);
+  const auto& credential = ref_->credential_store.value;
+  if (!credential) return fail({UserError::UnknownError, "No credential available"});
+  return credential->access_token.text();
+}
+
+Expected<Authorization, UserError> UserV3::authorize(const std::stop_token& stop) {
+  if (const Result valid = ensure_valid_token(stop); !valid) {
+    log.error("Failed to refresh token: {}", valid.error().text());
+    return fail(valid.error());
+  }
+  const std::lock_guard lock(ref_->mutex);
+  const auto& credential = ref_->credential_store.value;
+  if (!credential) return fail({UserError::UnknownError, "Not authenticated"});
+  return Authorization{credential->group_id, ref_->endpoint_id, credential->authentication_mechanism,
+                       credential->access_token.text()};
+}
+
+void set_tokens(UserCredential& credential, const IssuedTokens& tokens) {
+  credential.access_token = tokens.access_token;
+  credential.refresh_token.reset();
+  if (!tokens.refresh_token.empty()) {
+    credential.refresh_token =
+        auth_token::OpaqueToken::from_datetime(tokens.refresh_token, tokens.refresh_token_expires_at);
+  }
+}
+
+// ---- The renewal, with the refresh lock held
+
+UserV3::Result UserV3::refresh_access_token() {
+  log.info("Refreshing access token");
+  std::unique_lock lock(ref_->mutex);
+  const std::optional<UserCredential> credential = ref_->credential_store.value;
+  const std::string api_key = ref_->api_key;
+  lock.unlock();
+
+  if (!credential) return fail(UserError::NoCachedCredentials);
+  if (credential->refresh_token && credential->refresh_token->is_expired(runtime_.clock())) {
+    log.error("Refresh token has expired, need to re-authenticate");
+    request_deactivation(UserError::TokenExpired, "TokenExpired");
+    return fail(UserError::TokenExpired);
+  }
+
+  const auto tokens = renew_tokens(*credential, api_key);
+  if (!tokens) return fail(tokens.error());
+  state_manager_.set_bearer_token(tokens->access_token);
+
+  lock.lock();
+  set_tokens(*ref_->credential_store.value, *tokens);  // the refresh lock has kept it in its place
+  const auto saved = ref_->credential_store.save();
+  lock.unlock();
+  if (!saved) return fail({UserError::KeychainError, saved.error().text});
+  notify_portal_auth();
+  return {};
+}
+
+// Only the runtime's shut-down cancels these requests: when one arrives, the server retires the old refresh
+// token.
+Expected<IssuedTokens, UserError> UserV3::renew_tokens(const UserCredential& credential,
+                                                       const std::string& api_key) const {
+  const std::string refresh_token = credential.refresh_token ? credential.refresh_token->text() : "";
+  switch (credential.authentication_mechanism) {
+    case AuthenticationMechanism::SingleSignOn:
+    case AuthenticationMechanism::Google:
+      return oauth2_token_refresh(refresh_token);
+    case AuthenticationMechanism::ApiKey:
+      return api_key_token_refresh(api_key);
+    default:
+      return request_identity<TokenRefreshResponse>(
+          IdentityEndpoint::UakRefresh, UakTokenRefreshRequest{refresh_token}, runtime_.shutdown_token());
+  }
+}
+
+Expected<IssuedTokens, UserError> UserV3::oauth2_token_refresh(const std::string& refresh_token) const {
+  auto reply = request_identity<TokenRefreshResponse>(
+      IdentityEndpoint::Token, oauth2_refresh_form(refresh_token), runtime_.shutdown_token());
+  if (reply) log.info("OAuth2 Token Refresh response: {}", json::debug(*reply));
+  return reply;
+}
+
+// Another login with the key that is kept in memory. Whatever goes wrong, the user has to log in again.
+Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::string& api_key) const {
+  const auto login_required = [](const UserError& error) {
+    return UserError(UserError::AuthenticationRequired, error.text());
+  };
+  if (api_key.empty()) return fail(login_required(UserError::EmptyCredentials));
+  auto reply = request_identity<ApiKeyLoginResponse>(IdentityEndpoint::ApiKeyLogin,
+                                                     ApiKeyLoginRequest{api_key}, runtime_.shutdown_token());
+  if (!reply) return fail(login_required(reply.error()));
+  log.info("API key token refresh succeeded");
+  return IssuedTokens{.access_token = std::move(reply->access_token)};
+}
+
+}  // namespace talvo_sdk::user::v3

@@ -1,0 +1,64 @@
+// The client's construction and its messages to the actor.
+#include "user/v3/user_v3.h"
+
+#include "user/v3/user_v3_ref.h"
+#include "utils/log/log.h"
+
+namespace talvo_sdk::user::v3 {
+namespace {
+
+using messaging::Messages;
+
+const logging::Logger log("talvo_sdk::user::v3", "UserV3");
+
+}  // namespace
+
+UserV3::UserV3(tasks::Runtime& runtime, types::enums::Environment environment,
+               services::ServiceTable services, std::shared_ptr<const system_info::SystemInfo> system_info,
+               messaging::Sender event_sender, endpoint::StateManagerTrait& state_manager)
+    : ApiClient(environment, std::move(services), *system_info),
+      runtime_(runtime),
+      system_info_(std::move(system_info)),
+      event_sender_(std::move(event_sender)),
+      state_manager_(state_manager),
+      ref_(new UserV3Ref{.credential_store = credential_store(system_info_->user.user_name)}) {}
+
+UserV3::~UserV3() = default;
+
+bool UserV3::is_activated() const {
+  return ref_->is_activated;
+}
+
+void UserV3::set_is_activated(bool value) {
+  ref_->is_activated = value;
+}
+
+// ---- Messages
+
+UserV3::Result UserV3::send_event(Messages message) const {
+  if (event_sender_.post(std::move(message))) return {};
+  log.error("Failed to send event: channel closed");
+  return fail({UserError::UnknownError, "Event channel closed"});
+}
+
+void UserV3::notify_portal_auth() const {
+  const std::lock_guard lock(ref_->mutex);  // while posting too, so that the newest news is the last
+  Messages::PortalAuthUpdate update;
+  if (const auto& credential = ref_->credential_store.value) {
+    update.auth = {credential->group_id, credential->user_id, credential->access_token.text()};
+  }
+  (void)send_event(std::move(update));
+}
+
+void UserV3::request_deactivation(const UserError& reason, std::string_view name) const {
+  if (const Result sent = send_event(Messages::ShouldDeactivate{reason}); !sent) {
+    log.error("Sending ShouldDeactivate({}) event failed with {}", name, sent.error().text());
+  }
+}
+
+void UserV3::group_migrated() const {
+  log.warn("User's group has changed, initiating deactivation");
+  request_deactivation(UserError::GroupMigrated, "GroupMigrated");
+}
+
+}  // namespace talvo_sdk::user::v3

@@ -1,0 +1,70 @@
+// What the account client knows, and the two locks that guard it.
+//
+// `mutex` guards every member but the flag and is held for moments: never across a request or a call that
+// waits.
+//
+// `refresh_lock` is held while a token is renewed, network request included, so that a single renewal runs.
+// No other lock spans a request. Because a renewal puts its tokens into the credential that it began with,
+// whoever stores, loads or clears a credential takes this lock too, always before `mutex`. Changes of the
+// credential's ids need only `mutex`. The wait for it ends with the request's time-out at the latest, and at
+// once when the runtime shuts down.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "user/credential/credential.h"
+#include "user/v3/records/endpoint.h"
+#include "user/v3/records/entitlements.h"
+#include "user/v3/records/logins.h"
+#include "user/v3/user_v3.h"
+#include "utils/tasks/repeating_task.h"
+
+namespace talvo_sdk::user::v3 {
+
+struct UserV3::UserV3Ref {
+  std::mutex refresh_lock;
+  std::mutex mutex;
+  std::atomic<bool> is_activated = false;
+
+  // ---- The login
+  std::uint64_t session = 0;  // counts logouts, by which a late reply knows that its user has gone
+  CredentialStore credential_store;
+  std::string endpoint_id;
+  std::string api_key;  // renews the token of a login with one
+  tasks::RepeatingTask heartbeat_task;
+
+  // ---- From before the login
+  std::optional<InstallerIdVerifyData> installer_data;
+  std::optional<SendEmailPasscodeResponseData> email_otp_details;  // until the passcode has been verified
+
+  // ---- What the service told last
+  std::optional<EndpointDetails> endpoint_details;
+  std::optional<EndpointPreferences> endpoint_preferences;
+  std::optional<GroupEntitlementsData> entitlements;
+};
+
+// Without a refresh token the credential has none either.
+void set_tokens(UserCredential& credential, const IssuedTokens& tokens);
+
+inline Unexpected<UserError> fail(UserError error) {
+  return Unexpected<UserError>(std::move(error));
+}
+
+// For operations whose stop token has fired.
+inline Unexpected<UserError> stopped() {
+  return fail({UserError::UnknownError, "Stopped"});
+}
+
+// A period from the group's settings. They may hold any number, and 0 stands for the usual period.
+inline std::chrono::seconds sound_period(std::uint64_t seconds, std::chrono::seconds usual) {
+  constexpr std::uint64_t kTenYears = 315'360'000;
+  return seconds == 0 ? usual : std::chrono::seconds(std::min(seconds, kTenYears));
+}
+
+}  // namespace talvo_sdk::user::v3
