@@ -55,7 +55,7 @@ std::string Time::iso8601(const std::string& text, const std::string& format) {
 std::string Time::system_time_format() {
   locale_t locale = newlocale(LC_ALL_MASK, "", nullptr);
   if (!locale) locale = newlocale(LC_ALL_MASK, "C", nullptr);
-  const std::string format = std::string(nl_langinfo_l(D_FMT, locale)) + " " + nl_langinfo_l(T_FMT, locale);
+  std::string format = std::string(nl_langinfo_l(D_FMT, locale)) + " " + nl_langinfo_l(T_FMT, locale);
   freelocale(locale);
   return format;
 }

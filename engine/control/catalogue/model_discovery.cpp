@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <exception>
-#include <ranges>
 #include <system_error>
 #include <tuple>
 
@@ -41,8 +40,7 @@ bool Fits(const ModelParams& model, bool outbound, ModelAccent accent_in, ModelA
 
 }  // namespace
 
-// ---- Finding models
-// ----------------------------------------------------------------------------------------
+// ---- Finding models --------------------------------------------------------------------------------------
 
 ModelDiscovery::ModelDiscovery(const std::string& models_dir, const std::string& config_dir,
                                const std::string& dyn_models_dir)
@@ -85,8 +83,8 @@ bool ModelDiscovery::IsDirectoryValid() const {
 
 bool ModelDiscovery::ScanDirectory(const std::string& directory, bool packaged) try {
   const std::vector<std::filesystem::path> files = ModelFilesIn(fs::to_path(directory));
-  const auto found =
-      std::ranges::count_if(files, [&](const auto& file) { return ProcessModelFile(file, packaged); });
+  std::size_t found = 0;
+  for (const std::filesystem::path& file : files) found += ProcessModelFile(file, packaged) ? 1 : 0;
   Log().debug("ModelDiscovery::ScanDirectory: {}: Processed {} files, found {} valid models", directory,
               files.size(), found);
   return found > 0;
@@ -138,8 +136,7 @@ void ModelDiscovery::LogModelsSummary() const {
   }
 }
 
-// ---- What there is
-// -----------------------------------------------------------------------------------------
+// ---- What there is ---------------------------------------------------------------------------------------
 
 const ModelDiscovery::Models& ModelDiscovery::List(ModelType type) const {
   static const Models none;
@@ -165,8 +162,7 @@ std::optional<ModelParams> ModelDiscovery::FindModelByFile(const std::string& fi
   return std::nullopt;
 }
 
-// ---- What to use
-// -------------------------------------------------------------------------------------------
+// ---- What to use -----------------------------------------------------------------------------------------
 
 std::optional<ModelParams> ModelDiscovery::GetBestModel(ModelType type, bool outbound, ModelAccent accent_in,
                                                         ModelAccent accent_out) const {
@@ -228,8 +224,7 @@ bool ModelDiscovery::IsDeviceAwareModelType(ModelType type) {
   return type == ModelType::AccentTranslation || type == ModelType::SpeechEnhancement;
 }
 
-// ---- The selection
-// -----------------------------------------------------------------------------------------
+// ---- The selection ---------------------------------------------------------------------------------------
 
 void ModelDiscovery::PrepareSelectedModels() {
   selected_models_.clear();
@@ -263,40 +258,13 @@ bool ModelDiscovery::RemoveSelectedModel(ModelType type, bool outbound) {
 
 PackagedModels ModelDiscovery::GetPackagedModels() const {
   PackagedModels files;
-  for (const auto& [place, model] :
-       std::views::reverse(selected_models_)) {  // inbound last: it wins a shared place
-    if (model) files.SetModelFileName(place.first, place.second, model->file_name);
+  for (const bool outbound : {true, false}) {  // inbound models come last, and so win a shared place
+    for (const ModelType type : kCatalogued) {
+      const auto selected = GetSelectedModel(type, outbound, true);
+      if (selected) files.SetModelFileName(type, outbound, selected->file_name);
+    }
   }
   return files;
-}
-
-namespace {
-
-// Null for a product without a place. Works on constant records too.
-template <typename Files>
-auto* Place(Files& files, ModelType type, bool outbound) {
-  switch (type) {
-    case ModelType::AccentTranslation:
-    case ModelType::LanguageTranslation:
-      return &files.at;
-    case ModelType::NoiseCancellation:
-      return outbound ? &files.nc_outbound : &files.nc_inbound;
-    case ModelType::SpeechEnhancement:
-      return outbound ? &files.se_outbound : &files.se_inbound;
-    default:
-      return static_cast<decltype(&files.at)>(nullptr);
-  }
-}
-
-}  // namespace
-
-void PackagedModels::SetModelFileName(ModelType type, bool outbound, const std::string& name) {
-  if (std::string* const place = Place(*this, type, outbound)) *place = name;
-}
-
-std::string PackagedModels::GetModelFileName(ModelType type, bool outbound) const {
-  const std::string* const place = Place(*this, type, outbound);
-  return place ? *place : "";
 }
 
 }  // namespace talvo

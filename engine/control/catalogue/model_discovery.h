@@ -3,10 +3,11 @@
 //
 //   ModelDiscovery catalogue(models_dir);
 //   catalogue.FetchModels(true);
-//   if (auto model = catalogue.GetBestModel(ModelType::NoiseCancellation, true, ModelAccent::BASE,
-//   ModelAccent::US))
-//     load(model->path, catalogue.ResolveEffectiveKey(model->model_type, *model, VoiceType::Masculine,
-//                                                     model->masculine_key));
+//   const ModelType product = ModelType::NoiseCancellation;
+//   const auto model = catalogue.GetBestModel(product, true, ModelAccent::BASE, ModelAccent::US);
+//   if (!model) ...
+//   const auto key = catalogue.ResolveEffectiveKey(product, *model, VoiceType::Masculine,
+//   model->masculine_key);
 //
 // It also remembers which model each direction of the engine uses: its selection. Entries are handed out as
 // copies. Nothing throws; what is wrong with a directory or file is logged. One thread uses a catalogue at a
@@ -24,6 +25,7 @@
 
 #include "control/catalogue/model_config.h"
 #include "control/catalogue/model_params.h"
+#include "control/catalogue/packaged_models.h"
 
 namespace talvo {
 
@@ -39,20 +41,6 @@ struct SelectedModelInfo {
   std::filesystem::path destination_path;
   std::string ml_model_key;  // for a model on the vendor's servers
   bool is_dynamic = false;
-};
-
-// The names of the files in use, as the account service wants to hear them. Language translation has no files
-// and shares the place of accent translation, which has one for both directions.
-struct PackagedModels {
-  std::string at;
-  std::string nc_inbound;
-  std::string nc_outbound;
-  std::string se_inbound;
-  std::string se_outbound;
-
-  // Other products have no place: their names are dropped, and read as empty.
-  void SetModelFileName(ModelType type, bool outbound, const std::string& name);
-  std::string GetModelFileName(ModelType type, bool outbound) const;
 };
 
 class ModelDiscovery {
@@ -113,8 +101,8 @@ class ModelDiscovery {
   const std::string dyn_models_dir_;
   ModelConfigTable overrides_;
   std::map<ModelType, Models> models_;
-  std::map<std::pair<ModelType, bool>, std::optional<ModelParams>>
-      selected_models_;  // by product and outbound
+  // By product and whether it is for the microphone.
+  std::map<std::pair<ModelType, bool>, std::optional<ModelParams>> selected_models_;
 };
 
 }  // namespace talvo
