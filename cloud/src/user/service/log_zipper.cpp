@@ -1,0 +1,75 @@
+#include "user/service/log_zipper.h"
+
+#include <fmt/chrono.h>
+#include <stdlib.h>
+
+#include <fstream>
+#include <optional>
+
+#include "utils/json/json.h"
+#include "utils/log/log.h"
+#include "utils/log_archive/zip_file.h"
+
+namespace talvo_sdk::user::log_zipper {
+namespace {
+
+namespace fs = std::filesystem;
+
+const logging::Logger log("talvo_sdk::user", "LogZipper");
+
+// The service accepts no larger archive.
+constexpr std::uintmax_t kLargestArchive = 5'000'000;
+// Of the first try, the description included. Each further try has half of it.
+constexpr std::size_t kMostFiles = 25;
+
+// None when it can't be written. The logs are worth sending without it.
+std::optional<fs::path> write_system_summary(const system_info::SystemInfo& system_info,
+                                             const fs::path& directory) {
+  fs::path path = directory / "SystemSummary.json";
+  std::ofstream file(path);
+  file << nlohmann::ordered_json::parse(json::write(system_info)).dump(2);
+  file.close();
+  if (file) return path;
+  log.error("Failed to write {}", path.native());
+  return std::nullopt;
+}
+
+std::string archive_name(const std::string& user_name, tasks::Clock::WallTime now) {
+  const auto milliseconds = std::chrono::floor<std::chrono::milliseconds>(now).time_since_epoch();
+  return fmt::format("feedback_{}_{:%Y%m%d}_{}.zip", user_name, fmt::gmtime(now), milliseconds.count());
+}
+
+}  // namespace
+
+PrivateDirectory::PrivateDirectory() {
+  std::error_code error;
+  std::string name = fs::temp_directory_path(error) / "talvo-feedback-XXXXXX";
+  if (mkdtemp(name.data())) path_ = name;
+}
+
+PrivateDirectory::~PrivateDirectory() {
+  std::error_code ignored;
+  if (!path_.empty()) fs::remove_all(path_, ignored);
+}
+
+Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,
+                                                   const fs::path& logs_dir, const fs::path& output_dir,
+                                                   tasks::Clock::WallTime now) {
+  const auto zip_failed = [](const log_archive::ZipLogError& error) {
+    return UserError(UserError::ZipUtilError, error.text());
+  };
+  log_archive::ZipFile zip{.logs_directory = {logs_dir},
+                           .system_info_file = write_system_summary(system_info, output_dir)};
+  if (const auto found = zip.initialize(); !found) return Unexpected<UserError>(zip_failed(found.error()));
+
+  const fs::path archive = output_dir / archive_name(system_info.user.user_name, now);
+  for (std::size_t files = kMostFiles; files > 0; files /= 2) {
+    const auto written = zip.create_zip_archive(archive, files);
+    if (!written) return Unexpected<UserError>(zip_failed(written.error()));
+    std::error_code error;
+    if (fs::file_size(archive, error) <= kLargestArchive) return archive;
+  }
+  return Unexpected<UserError>({UserError::ZipUtilError, "Failed to create zip within size constraints"});
+}
+
+}  // namespace talvo_sdk::user::log_zipper

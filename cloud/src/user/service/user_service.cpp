@@ -1,0 +1,199 @@
+#include "user/service/user_service.h"
+
+#include <type_traits>
+#include <utility>
+
+#include "user/service/log_zipper.h"
+#include "utils/log/log.h"
+
+namespace talvo_sdk::user {
+namespace {
+
+using messaging::Messages;
+using types::structs::FeedbackEventData;
+
+const logging::Logger log("talvo_sdk::user", "UserService");
+
+Unexpected<UserError> fail(UserError error) {
+  return Unexpected<UserError>(std::move(error));
+}
+
+}  // namespace
+
+UserService::UserService(tasks::Runtime& runtime, types::enums::Environment environment,
+                         services::ServiceTable services,
+                         std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender sender)
+    : clock_(runtime.clock()),
+      system_info_(std::move(system_info)),
+      sender_(std::move(sender)),
+      client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_) {}
+
+// ---- Before a login
+
+UserService::Result UserService::installer_id_verify(const std::string& installer_id,
+                                                     const std::stop_token& stop) {
+  return tell<Messages::InstallerIdVerify>(client_.installer_id_verify_inner(installer_id, stop));
+}
+
+UserService::Result UserService::send_email_passcode(const std::string& email, const std::stop_token& stop) {
+  return tell<Messages::EmailPasscode>(client_.send_email_passcode_inner(email, stop));
+}
+
+// ---- Logins
+
+UserService::Result UserService::cached_activate_user(const std::stop_token& stop) {
+  return activate(stop, [&](const auto& stop) { return client_.cached_activate_user_inner(stop); });
+}
+
+UserService::Result UserService::auto_activate_user(bool force, const std::stop_token& stop) {
+  return activate(stop, [&](const auto& stop) { return client_.auto_activate_user_inner(force, stop); });
+}
+
+UserService::Result UserService::activate_user(const std::string& group_id, const std::string& user_id,
+                                               bool force, const std::stop_token& stop) {
+  return activate(
+      stop, [&](const auto& stop) { return client_.activate_user_inner(group_id, user_id, force, stop); });
+}
+
+UserService::Result UserService::verify_email_passcode(const std::string& passcode, bool force,
+                                                       const std::stop_token& stop) {
+  return activate(
+      stop, [&](const auto& stop) { return client_.verify_email_passcode_inner(passcode, force, stop); });
+}
+
+UserService::Result UserService::oauth2_authenticate(const types::structs::OAuth2Config& config,
+                                                     const std::stop_token& stop) {
+  return activate(stop, [&](const auto& stop) { return client_.oauth2_authenticate_inner(config, stop); });
+}
+
+UserService::Activation UserService::activate_api_key(const std::string& api_key,
+                                                      const std::stop_token& stop) {
+  const SessionTurns::Turn turn(turns_, SessionTurns::Login, stop);
+  return log_in(turn, [&](const auto& stop) { return client_.activate_api_key_inner(api_key, stop); });
+}
+
+// The host is told within the turn, so it hears of a login before it hears of the next logout.
+UserService::Result UserService::activate(const std::stop_token& stop, const Login& login) {
+  const SessionTurns::Turn turn(turns_, SessionTurns::Login, stop);
+  return tell<Messages::Activate>(log_in(turn, login));
+}
+
+UserService::Activation UserService::log_in(const SessionTurns::Turn& turn, const Login& login) {
+  if (!turn) return fail({UserError::UnknownError, "Stopped"});
+  if (active_ != PortalVersion::None) return fail(UserError::SessionExists);
+  Activation activation = login(turn.stop_token());
+  if (activation) {
+    set_active(PortalVersion::Current);
+  } else {
+    post(Messages::PortalAuthUpdate());  // the login may have got far enough to name its user there
+  }
+  return activation;
+}
+
+void UserService::set_active(PortalVersion version) {
+  client_.set_is_activated(version == PortalVersion::Current);
+  active_ = version;
+}
+
+// ---- Logout
+
+UserService::Result UserService::deactivate_user(const UserError& reason, const std::stop_token& stop) {
+  const SessionTurns::Turn turn(turns_, SessionTurns::Logout, stop);
+  if (turn) {
+    return client_.deactivate_user_inner(
+        reason, [this] { set_active(PortalVersion::None); }, stop);
+  }
+  const Result stopped = fail({UserError::UnknownError, "Stopped"});
+  return active_ == PortalVersion::None ? stopped : tell<Messages::Deactivate>(stopped);
+}
+
+// ---- While a user is logged in
+
+// What a login that failed has left in the client is nobody's.
+template <typename Operation>
+std::invoke_result_t<Operation> UserService::for_user(const Operation& operation) const {
+  if (active_ == PortalVersion::None) return fail({UserError::UnknownError, "Not authenticated"});
+  return operation();
+}
+
+UserService::Result UserService::update_endpoint_preferences(
+    const types::structs::EndpointPreference& preference, const std::stop_token& stop) {
+  return for_user([&]() -> Result {
+    client_.update_endpoint_preferences(preference, stop);
+    return {};
+  });
+}
+
+// The user is looked up first. Another one who logs in while the logs are packed has no part in this.
+UserService::Result UserService::submit_feedback(bool sentiment, const std::string& description,
+                                                 const std::string& logs_dir, const std::stop_token& stop) {
+  const auto reply = for_user([&] {
+    return client_.with_auth(stop, [&](const v3::Authorization& authorization) {
+      return send_feedback(authorization, sentiment, description, logs_dir, stop);
+    });
+  });
+  post(Messages::Feedback{{reply.value_or(FeedbackEventData())}});
+  if (!reply) return fail(reply.error());
+  if (!reply->success) return fail({UserError::UnknownError, "Feedback refused"});
+  return {};
+}
+
+Expected<FeedbackEventData, UserError> UserService::send_feedback(const v3::Authorization& authorization,
+                                                                  bool sentiment,
+                                                                  const std::string& description,
+                                                                  const std::string& logs_dir,
+                                                                  const std::stop_token& stop) const {
+  const log_zipper::PrivateDirectory directory;
+  const auto archive =
+      log_zipper::prepare_feedback_zip(*system_info_, logs_dir, directory.path(), clock_.wall_now());
+  if (!archive) return fail(archive.error());
+  const http::MultipartForm form{
+      .texts = {{"sentiment", sentiment ? "true" : "false"}, {"description", description}},
+      .files = {{"file", *archive}}};
+  return client_.request<FeedbackEventData>({v3::ApiEndpoint::Feedback,
+                                             {authorization.group_id, authorization.endpoint_id},
+                                             authorization.access_token},
+                                            form, stop);
+}
+
+UserService::Result UserService::submit_onboarding_form(const types::structs::OnboardingForm& form,
+                                                        const std::stop_token& stop) {
+  return tell<Messages::Onboarding>(
+      for_user([&] { return client_.submit_onboarding_form_inner(form, stop); }));
+}
+
+Expected<std::string, UserError> UserService::get_access_token(const std::stop_token& stop) {
+  return for_user([&] { return client_.get_access_token(stop); });
+}
+
+PortalVersion UserService::get_portal_version() {
+  return active_;
+}
+
+Expected<std::vector<types::structs::EntitledModel>, UserError> UserService::get_entitled_models(
+    const std::vector<std::string>& model_keys, const std::stop_token& stop) {
+  return for_user([&] { return client_.get_entitled_models_inner(model_keys, stop); });
+}
+
+// ---- Messages
+
+template <typename Message, typename Value>
+UserService::Result UserService::tell(const Expected<Value, UserError>& outcome) const {
+  Message message;
+  if (!outcome) {
+    static_cast<types::structs::SdkResult&>(message.data) = user_error_to_sdk_result(outcome.error());
+  } else if constexpr (std::is_void_v<Value>) {
+    message.data.success = true;
+  } else {
+    message.data = *outcome;
+  }
+  post(std::move(message));
+  if (!outcome) return fail(outcome.error());
+  return {};
+}
+
+void UserService::post(Messages message) const {
+  if (!sender_.post(std::move(message))) log.error("Event channel closed");
+}
+
+}  // namespace talvo_sdk::user

@@ -1,0 +1,93 @@
+// The user's session as the actor sees it: logs the user in and out, and does what needs a user. The work
+// itself is the account client's. This class decides who may log in when, and tells the host how it went.
+//
+//   UserService service(runtime, environment, services, system_info, sender);
+//   service.activate_user("G1", "agent.one", false, stop);  // posts Activate, whatever happens
+//
+// Every operation that has a message posts exactly one, also when it fails or is stopped. Only a logout
+// without a user posts none.
+//
+// One user is logged in at a time, and one login runs at a time. A second one waits, and fails with
+// SessionExists when the first has succeeded. A logout stops all logins that came before it.
+//
+// Shut the runtime down before the service is destroyed.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "user/service/session_turns.h"
+#include "user/user_trait.h"
+#include "user/v3/user_v3.h"
+
+namespace talvo_sdk::user {
+
+class UserService final : public UserTrait {
+ public:
+  using Activation = Expected<types::structs::ActivationEventData, UserError>;
+
+  // Sends nothing.
+  UserService(tasks::Runtime& runtime, types::enums::Environment environment, services::ServiceTable services,
+              std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender sender);
+
+  Result installer_id_verify(const std::string& installer_id, const std::stop_token& stop) override;
+  Result cached_activate_user(const std::stop_token& stop) override;
+  Result auto_activate_user(bool force, const std::stop_token& stop) override;
+  Result activate_user(const std::string& group_id, const std::string& user_id, bool force,
+                       const std::stop_token& stop) override;
+  Result send_email_passcode(const std::string& email, const std::stop_token& stop) override;
+  Result verify_email_passcode(const std::string& passcode, bool force, const std::stop_token& stop) override;
+  Result oauth2_authenticate(const types::structs::OAuth2Config& config,
+                             const std::stop_token& stop) override;
+  Activation activate_api_key(const std::string& api_key, const std::stop_token& stop) override;
+  Result deactivate_user(const UserError& reason, const std::stop_token& stop) override;
+
+  Result update_endpoint_preferences(const types::structs::EndpointPreference& preference,
+                                     const std::stop_token& stop) override;
+  Result submit_feedback(bool sentiment, const std::string& description, const std::string& logs_dir,
+                         const std::stop_token& stop) override;
+  Result submit_onboarding_form(const types::structs::OnboardingForm& form,
+                                const std::stop_token& stop) override;
+  Expected<std::string, UserError> get_access_token(const std::stop_token& stop) override;
+  PortalVersion get_portal_version() override;
+  Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models(
+      const std::vector<std::string>& model_keys, const std::stop_token& stop) override;
+
+  // Nothing needs these yet.
+  Result fetch_selected_models(const std::stop_token&) override { return {}; }
+  void handle_telemetry_event(types::enums::TelemetryEventType, const std::string&,
+                              const std::stop_token&) override {}
+  void handle_screen_lock(bool, const std::stop_token&) override {}
+  void publish_transcripts(const std::string&, const std::stop_token&) override {}
+  void notify_qsi_drain(const std::string&, const std::stop_token&) override {}
+  void handle_shutdown(const std::stop_token&) override {}
+
+ private:
+  using Login = std::function<Activation(const std::stop_token& stop)>;
+
+  Result activate(const std::stop_token& stop, const Login& login);
+  Activation log_in(const SessionTurns::Turn& turn, const Login& login);
+  void set_active(PortalVersion version);
+  Expected<types::structs::FeedbackEventData, UserError> send_feedback(const v3::Authorization& authorization,
+                                                                       bool sentiment,
+                                                                       const std::string& description,
+                                                                       const std::string& logs_dir,
+                                                                       const std::stop_token& stop) const;
+
+  template <typename Operation>
+  std::invoke_result_t<Operation> for_user(const Operation& operation) const;
+  template <typename Message, typename Value>
+  Result tell(const Expected<Value, UserError>& outcome) const;
+  void post(messaging::Messages message) const;
+
+  tasks::Clock& clock_;
+  const std::shared_ptr<const system_info::SystemInfo> system_info_;
+  const messaging::Sender sender_;
+  endpoint::NoStateManager state_manager_;
+  v3::UserV3 client_;
+  SessionTurns turns_;
+  std::atomic<PortalVersion> active_ = PortalVersion::None;
+};
+
+}  // namespace talvo_sdk::user
