@@ -9,7 +9,7 @@ namespace talvo::nn {
 namespace {
 
 // A network that fails again and again must not fill the memory with sound that it never heard.
-constexpr std::uint64_t kLongestBacklogMs = 60'000;
+constexpr std::int64_t kLongestBacklogMs = 60'000;
 
 }  // namespace
 
@@ -49,15 +49,15 @@ void SpeechSegmenter::ProcessWindow(const Network& network) {
   release_assert_impl(masks.size() * windows_.hop == windows_.length,
                       "masks.size() * static_cast<size_t>(_hopSizeSamples) == _bufferSize",
                       __PRETTY_FUNCTION__);
-  std::uint64_t position = next_window_;
+  std::int64_t position = next_window_ - LookAhead();
   next_window_ += windows_.length;
   for (const int decision : masks) {
-    if (position >= LookAhead()) ProcessDecision(decision, position - LookAhead());
+    if (position >= 0) ProcessDecision(decision, position);
     position += windows_.hop;
   }
 }
 
-void SpeechSegmenter::ProcessDecision(int decision, std::uint64_t position) {
+void SpeechSegmenter::ProcessDecision(int decision, std::int64_t position) {
   if (!segment_start_) {
     if (decision != 1) return;
     segment_start_ = position;
@@ -70,26 +70,28 @@ void SpeechSegmenter::ProcessDecision(int decision, std::uint64_t position) {
   }
 }
 
-std::uint64_t SpeechSegmenter::OffsetHold() const {
-  // After a cut the decisions are still about the sound before it, so a silence can be older than the
-  // segment.
-  const std::uint64_t speech = std::max(*silence_start_, *segment_start_) - *segment_start_;
-  return cliff_after_ms_ != 0 && ToMs(speech) >= cliff_after_ms_ ? cliff_hold_ms_ : offset_hold_ms_;
+std::uint32_t SpeechSegmenter::OffsetHold() const {
+  // Negative when the silence began before a cut: decisions are about sound that is already some time ago.
+  const std::int64_t speech_ms = ToMs(*silence_start_ - *segment_start_);
+  return cliff_after_ms_ != 0 && speech_ms >= cliff_after_ms_ ? cliff_hold_ms_ : offset_hold_ms_;
 }
 
-void SpeechSegmenter::FinishSegment(std::uint64_t end, bool forced) {
+void SpeechSegmenter::FinishSegment(std::int64_t end, bool forced) {
   // Another model may look further ahead than the one before it and open a segment in sound that is gone.
-  const std::uint64_t start = std::max(*segment_start_, buffer_start_);
+  const std::int64_t start = std::max(*segment_start_, buffer_start_);
   segment_start_.reset();
   silence_start_.reset();
   if (end <= start) return;
   const auto sound = buffer_.begin() + (start - buffer_start_);
-  finished_.push_back({ToMs(start), ToMs(end), {sound, sound + (end - start)}, forced});
+  finished_.push_back({static_cast<std::uint64_t>(ToMs(start)),
+                       static_cast<std::uint64_t>(ToMs(end)),
+                       {sound, sound + (end - start)},
+                       forced});
 }
 
 void SpeechSegmenter::DropOldSamples() {
-  const std::uint64_t next_decision = next_window_ - std::min(next_window_, LookAhead());
-  const std::uint64_t needed = std::min(segment_start_.value_or(next_decision), next_decision);
+  const std::int64_t next_decision = next_window_ - LookAhead();
+  const std::int64_t needed = std::min(segment_start_.value_or(next_decision), next_decision);
   if (needed <= buffer_start_) return;
   buffer_.erase(buffer_.begin(), buffer_.begin() + (needed - buffer_start_));
   buffer_start_ = needed;

@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <iterator>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -61,14 +62,14 @@ class SpeechSegmenter {
   std::size_t BufferedSamples() const { return buffer_.size(); }
 
  private:
-  std::uint64_t Received() const { return buffer_start_ + buffer_.size(); }
-  std::uint64_t ToMs(std::uint64_t samples) const { return samples * 1000 / windows_.rate; }
-  std::uint64_t LookAhead() const { return std::uint64_t{windows_.look_ahead_ms} * windows_.rate / 1000; }
+  std::int64_t Received() const { return buffer_start_ + std::ssize(buffer_); }
+  std::int64_t ToMs(std::int64_t samples) const { return samples * 1000 / windows_.rate; }
+  std::int64_t LookAhead() const { return std::int64_t{windows_.look_ahead_ms} * windows_.rate / 1000; }
 
   void ProcessWindow(const Network& network);
-  void ProcessDecision(int decision, std::uint64_t position);
-  std::uint64_t OffsetHold() const;
-  void FinishSegment(std::uint64_t end, bool forced);
+  void ProcessDecision(int decision, std::int64_t position);
+  std::uint32_t OffsetHold() const;
+  void FinishSegment(std::int64_t end, bool forced);
   void DropOldSamples();
 
   VadWindows windows_;
@@ -81,10 +82,10 @@ class SpeechSegmenter {
   // Positions count samples from the start of the stream. The buffer has all from buffer_start_ on: the next
   // window, and what an open segment or one that may still open needs.
   std::vector<float> buffer_;
-  std::uint64_t buffer_start_ = 0;
-  std::uint64_t next_window_ = 0;
-  std::optional<std::uint64_t> segment_start_;  // while a segment is open
-  std::optional<std::uint64_t> silence_start_;  // while it may be ending
+  std::int64_t buffer_start_ = 0;
+  std::int64_t next_window_ = 0;
+  std::optional<std::int64_t> segment_start_;  // while a segment is open
+  std::optional<std::int64_t> silence_start_;  // while it may be ending
   std::vector<SpeechSegment> finished_;
 };
 

@@ -6,6 +6,8 @@
 
 #include <stdexcept>
 
+#include <fmt/format.h>
+
 namespace talvo::nn {
 namespace {
 
@@ -32,7 +34,8 @@ class Stream {
 
   std::string Play(const std::vector<Sound>& sounds, int chunk_ms = 100, bool end = false) {
     std::vector<float> samples;
-    for (const Sound& sound : sounds) samples.insert(samples.end(), sound.ms * kSamplesPerMs, sound.decision);
+    for (const Sound& sound : sounds)
+      samples.insert(samples.end(), sound.ms * kSamplesPerMs, static_cast<float>(sound.decision));
     for (auto chunk = samples.begin(); chunk != samples.end();) {
       const auto next = chunk + std::min<std::ptrdiff_t>(chunk_ms * kSamplesPerMs, samples.end() - chunk);
       played_ms_ += (next - chunk) / kSamplesPerMs;

@@ -4,6 +4,7 @@
 #include <unicode/utf8.h>
 
 #include <algorithm>
+#include <span>
 
 namespace talvo::nn {
 namespace {
@@ -45,20 +46,20 @@ std::vector<BertTokenizer::BasicToken> BertTokenizer::basicTokenize(const std::s
 }
 
 BertEncoding BertTokenizer::encode(const std::string& text, int maxLength, TruncationSide side) const {
-  std::vector<SubToken> tokens = Tokenize(text);
-  const std::size_t kept = std::min<std::size_t>(std::max(maxLength - 2, 0), tokens.size());
-  const auto first = side == TruncationSide::Left ? tokens.end() - kept : tokens.begin();
+  const std::vector<SubToken> tokens = Tokenize(text);
+  const std::size_t count = std::min<std::size_t>(std::max(maxLength - 2, 0), tokens.size());
+  const std::span all(tokens);
+  const std::span kept = side == TruncationSide::Left ? all.last(count) : all.first(count);
 
   BertEncoding encoding;
   const auto append = [&encoding](std::int64_t id, std::size_t start, std::size_t end) {
     encoding.input_ids.push_back(id);
     encoding.offsets.emplace_back(start, end);
   };
-  encoding.input_ids.reserve(kept + 2);
-  encoding.offsets.reserve(kept + 2);
+  encoding.input_ids.reserve(count + 2);
+  encoding.offsets.reserve(count + 2);
   append(wordpiece_.cls_token_id_, 0, 0);
-  std::for_each(first, first + kept,
-                [&](const SubToken& token) { append(token.id, token.start, token.end); });
+  for (const SubToken& token : kept) append(token.id, token.start, token.end);
   append(wordpiece_.sep_token_id_, 0, 0);
   encoding.attention_mask.assign(encoding.input_ids.size(), 1);
   return encoding;

@@ -81,8 +81,8 @@ TEST_F(ITN, LeavesNothingBehindWhenTheRulesCantBeUsed) {
 
 TEST_F(ITN, TakesRulesFromADirectory) {
   std::filesystem::create_directory(directory_.path() / "classify");
-  std::ofstream(directory_.path() / "classify/tokenize_and_classify.far") << "one\t1\n";
-  std::ofstream(directory_.path() / "settings");
+  utils::writeFile(directory_.path() / "classify/tokenize_and_classify.far", "one\t1\n");
+  utils::writeFile(directory_.path() / "settings", "");
   MirvaneITN itn;
   itn.LoadConfig(directory_.path(), "settings");
   EXPECT_EQ(itn.Process("one"), "1");

@@ -98,39 +98,38 @@ const Pattern& t2_subordinate_rx() {
 }
 
 const Pattern& voicemail_rx() {
-  static const char* const phrases[] = {
-      R"(\bis\s+(?:currently\s+|presently\s+)?not\s+available\b)",
-      R"(\bat the (?:tone|beep)[,.]?\s+(?:please\s+)?(?:record|leave)\b)",
-      R"(\bleave\s+(?:a |your )?(?:detailed |brief |quick )?message\s+after the (?:tone|beep)\b)",
+  static const Pattern rx(
+      R"(\bis\s+(?:currently\s+|presently\s+)?not\s+available\b|)"
+      R"(\bat the (?:tone|beep)[,.]?\s+(?:please\s+)?(?:record|leave)\b|)"
+      R"(\bleave\s+(?:a |your )?(?:detailed |brief |quick )?message\s+after the (?:tone|beep)\b|)"
       R"(\b(?:please )?(?:record|leave)\s+(?:a |your )?(?:detailed |brief )?(?:message|name|)"
-      R"(number)\s+(?:after|when|at|now)\b)",
-      R"(\bleave\s+your\s+(?:name|message)(?:,\s*(?:number|address|message))+\b)",
-      R"(\b(?:forwarded to (?:an )?)?automatic voice\s+(?:message|mail|response)\s+system\b)",
-      R"(\b(?:i'?m|i am)\s+not\s+available\s+(?:right\s+now|to\s+(?:take|answer))\b)",
-      R"(\bi'?ll\s+get\s+back\s+to\s+you\s+as\s+soon\s+as\s+possible\b)",
-      R"(\b(?:please\s+)?(?:leave|save|record)\s+(?:a\s+|your\s+)?message\s+for\b)",
-      R"(^\s*message\s+for\s+[<\w(])",
-      R"(\bleave\s+(?:your\s+)?name\s+and\s+message\b)",
+      R"(number)\s+(?:after|when|at|now)\b|)"
+      R"(\bleave\s+your\s+(?:name|message)(?:,\s*(?:number|address|message))+\b|)"
+      R"(\b(?:forwarded to (?:an )?)?automatic voice\s+(?:message|mail|response)\s+system\b|)"
+      R"(\b(?:i'?m|i am)\s+not\s+available\s+(?:right\s+now|to\s+(?:take|answer))\b|)"
+      R"(\bi'?ll\s+get\s+back\s+to\s+you\s+as\s+soon\s+as\s+possible\b|)"
+      R"(\b(?:please\s+)?(?:leave|save|record)\s+(?:a\s+|your\s+)?message\s+for\b|)"
+      R"(^\s*message\s+for\s+[<\w(]|)"
+      R"(\bleave\s+(?:your\s+)?name\s+and\s+message\b|)"
       R"(\b(?:i\s+am|i'?m|she\s+is|he\s+is)\s+not\s+in(?:\s+(?:the\s+(?:office|store)|right\s+now|today|)"
-      R"(at\s+the\s+moment)\b|\s*[.!?]))",
-      R"(\bmailbox\s+is\s+full\b)",
-      R"(\b(?:i'?ll|i\s+will)\s+be\s+returning\s+(?:shortly|soon)\b)",
-      R"(\bthis\s+message\s+is\s+intended\s+for\b)",
-      R"(\bto (?:replay|delete|cancel|re-?record|send)\s+(?:this |your |the )?(?:message|recording)\b)",
-      R"(\bwhen you (?:have|are|'?ve) finished recording\b)",
-      R"(\byou may hang up,?\s+or press\b)",
-      R"(\bfor delivery options,?\s+press\b)",
-      R"(\bis not accepting calls at this time\b)",
-      R"(\bplease try your call again later\b)",
+      R"(at\s+the\s+moment)\b|\s*[.!?])|)"
+      R"(\bmailbox\s+is\s+full\b|)"
+      R"(\b(?:i'?ll|i\s+will)\s+be\s+returning\s+(?:shortly|soon)\b|)"
+      R"(\bthis\s+message\s+is\s+intended\s+for\b|)"
+      R"(\bto (?:replay|delete|cancel|re-?record|send)\s+(?:this |your |the )?(?:message|recording)\b|)"
+      R"(\bwhen you (?:have|are|'?ve) finished recording\b|)"
+      R"(\byou may hang up,?\s+or press\b|)"
+      R"(\bfor delivery options,?\s+press\b|)"
+      R"(\bis not accepting calls at this time\b|)"
+      R"(\bplease try your call again later\b|)"
       R"(\bpress\s+(?:one|two|three|four|five|six|seven|eight|nine|zero|\d)\s+(?:to\s+(?:leave\s+(?:a\s+|)"
-      R"(your\s+)?(?:voice\s*mail|message)|record)|for\s+voice\s*mail)\b)",
+      R"(your\s+)?(?:voice\s*mail|message)|record)|for\s+voice\s*mail)\b|)"
       R"(\bpress\s+(?:one|two|three|four|five|six|seven|eight|nine|zero|)"
-      R"(\d)\b[^.!?\n]{0,80}\bpress\s+(?:one|two|three|four|five|six|seven|eight|nine|zero|\d)\b)",
-      R"(\b(?:reached|got|hit)\s+(?:the\s+|our\s+|your\s+|a\s+)?voice\s*mail\b)",
-      R"(\bvoice\s*mail\s+(?:box|system|service|inbox|greeting)\b)",
+      R"(\d)\b[^.!?\n]{0,80}\bpress\s+(?:one|two|three|four|five|six|seven|eight|nine|zero|\d)\b|)"
+      R"(\b(?:reached|got|hit)\s+(?:the\s+|our\s+|your\s+|a\s+)?voice\s*mail\b|)"
+      R"(\bvoice\s*mail\s+(?:box|system|service|inbox|greeting)\b|)"
       R"(\bto\s+leave\s+(?:a\s+|your\s+)?voice\s*mail\b)",
-  };
-  static const Pattern rx(fmt::format("{}", fmt::join(phrases, "|")), Pattern::Case::kIgnore);
+      Pattern::Case::kIgnore);
   return rx;
 }
 

@@ -21,32 +21,32 @@ TEST(PhraseMatchers, TellTransfers) {
   const std::string wait = "please stay on the line for a moment";
   const struct {
     EOCChannel channel;
-    std::string text;
     Hit hit;
+    std::string text;
     std::vector<std::string> earlier = {};
   } cases[] = {
-      {kAgent, "I'm transferring you to billing now", Hit::T1_Commit},
-      {kAgent, "let me transfer you to our billing team", Hit::T2_VerbCommit},
-      {kAgent, "while I transfer you, please note your ticket number", Hit::T2_Subordinate},
-      {kAgent, "May I transfer you to a specialist?", Hit::T4_PermissionAsk},
-      {kAgent, "please stay on the line while I connect you", Hit::T3_StayOnLine},
-      {kAgent, wait, Hit::None},
-      {kAgent, wait, Hit::T3_StayOnLine, {"hello", "I'll connect you with billing"}},
-      {kAgent, wait, Hit::None, {"I'll transfer you", "after a short survey"}},
-      {kAgent, "stay on the line", Hit::None, {"I'll transfer you"}},
-      {kAgent, "can I place you on hold while I transfer you", Hit::None},
-      {kAgent, "did you transfer me already", Hit::None},
-      {kAgent, "yes", Hit::None},
-      {kAgent, "", Hit::None},
-      {kAgent, "let me" + Repeated(" just", 20'000), Hit::None},
-      {kCustomer, "Yes.", Hit::T4_Accept},
-      {kCustomer, " okay! ", Hit::T4_Accept},
-      {kCustomer, "yes I will hold", Hit::None},
-      {kCustomer, "I'm good, thanks", Hit::T4_Decline},
-      {kCustomer, "I'm transferring you to billing now", Hit::None},
-      {EOCChannel(2), "sure", Hit::T4_Accept},
+      {kAgent, Hit::T1_Commit, "I'm transferring you to billing now"},
+      {kAgent, Hit::T2_VerbCommit, "let me transfer you to our billing team"},
+      {kAgent, Hit::T2_Subordinate, "while I transfer you, please note your ticket number"},
+      {kAgent, Hit::T4_PermissionAsk, "May I transfer you to a specialist?"},
+      {kAgent, Hit::T3_StayOnLine, "please stay on the line while I connect you"},
+      {kAgent, Hit::None, wait},
+      {kAgent, Hit::T3_StayOnLine, wait, {"hello", "I'll connect you with billing"}},
+      {kAgent, Hit::None, wait, {"I'll transfer you", "after a short survey"}},
+      {kAgent, Hit::None, "stay on the line", {"I'll transfer you"}},
+      {kAgent, Hit::None, "can I place you on hold while I transfer you"},
+      {kAgent, Hit::None, "did you transfer me already"},
+      {kAgent, Hit::None, "yes"},
+      {kAgent, Hit::None, ""},
+      {kAgent, Hit::None, "let me" + Repeated(" just", 20'000)},
+      {kCustomer, Hit::T4_Accept, "Yes."},
+      {kCustomer, Hit::T4_Accept, " okay! "},
+      {kCustomer, Hit::None, "yes I will hold"},
+      {kCustomer, Hit::T4_Decline, "I'm good, thanks"},
+      {kCustomer, Hit::None, "I'm transferring you to billing now"},
+      {EOCChannel(2), Hit::T4_Accept, "sure"},
   };
-  for (const auto& [channel, text, hit, earlier] : cases) {
+  for (const auto& [channel, hit, text, earlier] : cases) {
     EXPECT_EQ(MatchTransfer({text, channel, {}}, earlier), hit) << text.substr(0, 80);
   }
 }

@@ -30,7 +30,7 @@ void WordPieceTokenizer::loadVocab(const std::string& text) {
 }
 
 std::vector<SubToken> WordPieceTokenizer::tokenizeWithOffsets(const std::string& word) const {
-  const std::vector<SubToken> unknown{{unk_token_id_, 0, word.size()}};
+  std::vector<SubToken> unknown{{unk_token_id_, 0, word.size()}};
   if (word.size() > static_cast<std::size_t>(max_input_chars_per_word_)) return unknown;
 
   const std::string text = do_lower_case_ ? to_lower(word) : word;

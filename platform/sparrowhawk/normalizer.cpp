@@ -18,7 +18,9 @@ struct Text {
 
   // A word begins or ends here.
   bool IsBoundary(std::size_t position) const {
-    const auto in_word = [this](std::size_t i) { return i < folded.size() && u_isalnum(folded[i]); };
+    const auto in_word = [this](std::size_t i) {
+      return i < folded.size() && u_isalnum(static_cast<UChar32>(folded[i]));
+    };
     return in_word(position) != (position > 0 && in_word(position - 1));
   }
 };

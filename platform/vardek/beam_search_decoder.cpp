@@ -87,13 +87,11 @@ class BeamSearchDecoder::Search {
   void KeepBest(const std::map<Name, Ways>& candidates) {
     std::vector<std::pair<double, Name>> ranking;
     for (const auto& [name, ways] : candidates) ranking.emplace_back(ways.All() + FinishedWords(name), name);
-    const std::size_t kept = std::min<std::size_t>(decoder_.beam_size_, ranking.size());
+    const auto kept = std::min<std::ptrdiff_t>(decoder_.beam_size_, std::ssize(ranking));
     std::partial_sort(ranking.begin(), ranking.begin() + kept, ranking.end(), std::greater<>());
+    ranking.resize(kept);
     beam_.clear();
-    for (std::size_t i = 0; i < kept; ++i) {
-      const Name name = ranking[i].second;
-      beam_.emplace_back(Number(name), candidates.at(name));
-    }
+    for (const auto& [score, name] : ranking) beam_.emplace_back(Number(name), candidates.at(name));
   }
 
   double FinishedWords(const Name& name) const {
