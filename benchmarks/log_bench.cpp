@@ -36,7 +36,7 @@ double seconds_of(const std::function<void(int line)>& log, const std::function<
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-void log_lines(benchmark::State& state) {
+void LogLines(benchmark::State& state) {
   for (auto _ : state) {
     const support::TemporaryDirectory directory;
     LogFile file(directory.path(), tasks::Clock::real());
@@ -50,9 +50,9 @@ void log_lines(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * kThreads * kLines);
 }
-BENCHMARK(log_lines)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(LogLines)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-void log_lines_with_spdlog(benchmark::State& state) {
+void LogLinesBareSpdlog(benchmark::State& state) {
   for (auto _ : state) {
     const support::TemporaryDirectory directory;
     auto pool = std::make_shared<spdlog::details::thread_pool>(kSpdlogQueue, 1);
@@ -69,7 +69,7 @@ void log_lines_with_spdlog(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * kThreads * kLines);
 }
-BENCHMARK(log_lines_with_spdlog)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(LogLinesBareSpdlog)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace talvo_sdk::logging

@@ -109,7 +109,7 @@ void Connection::Exchange::add_header(const std::string& line) {
 
 void Connection::Exchange::set_headers(const Message& message) {
   for (const auto& [name, value] : message.headers) {
-    add_header(value.empty() ? name + ";" : name + ": " + value);
+    add_header(value.empty() ? name + ";" : fmt::format("{}: {}", name, value));
   }
   // libcurl adds these by itself unless they are named without a value.
   for (const std::string name : {"Accept", "Content-Type", "Expect"}) {

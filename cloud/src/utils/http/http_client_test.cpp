@@ -20,7 +20,6 @@ namespace {
 using namespace std::chrono_literals;
 using loopback::Server;
 using testing::AllOf;
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <ranges>
 
 #include "utils/text/unicode.h"
 
@@ -21,8 +20,9 @@ std::optional<Level> parse_level(std::string_view text) {
 }  // namespace
 
 Filter::Filter(std::string_view directives) {
-  for (const auto part : directives | std::views::split(',')) {
-    const std::string directive = text::trim({part.begin(), part.end()});
+  for (std::size_t begin = 0, end = 0; end != std::string_view::npos; begin = end + 1) {
+    end = directives.find(',', begin);
+    const std::string directive = text::trim(directives.substr(begin, end - begin));
     const std::size_t equals = directive.find('=');
     const bool has_prefix = equals != std::string::npos;
     const auto level = parse_level(has_prefix ? directive.substr(equals + 1) : directive);

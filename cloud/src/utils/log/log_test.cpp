@@ -27,7 +27,6 @@ using namespace std::chrono_literals;
 using support::ManualClock;
 using support::TemporaryDirectory;
 using testing::ElementsAre;
-using testing::EndsWith;
 using testing::MatchesRegex;
 namespace fs = std::filesystem;
 
@@ -59,7 +58,7 @@ TEST(Log, WritesWhatTheFilterLetsThroughFromStartToEnd) {
     ManualClock clock;
     setenv("TALVO_LOG", "info,talvo_sdk::bridge=debug", 1);
     log.error("before the start");
-    std::ofstream(directory.path() / "file");
+    std::ofstream(directory.path() / "file") << "in the way";
     if (init_logging(directory.path() / "file/logs", clock)) std::exit(1);  // and the next call tries again
     if (!init_logging(logs, clock) || !init_logging(directory.path() / "other", clock)) std::exit(2);
     log.info("{} of {}, count={}", 1, "two", 3);
@@ -105,9 +104,9 @@ TEST(LogFile, BeginsAnewEachDayAndKeepsFifteen) {
   for (int i = 0; i < 16; ++i) {
     if (i == 2)
       std::this_thread::sleep_for(20ms);  // times of creation advance in steps of a few milliseconds
-    std::ofstream(path(fmt::format("TalvoSdk.{}.log", 30 - i)));
+    std::ofstream(path(fmt::format("TalvoSdk.{}.log", 30 - i))) << i;
   }
-  std::ofstream(path("OtherSdk.log"));
+  std::ofstream(path("OtherSdk.log")) << "x";
 
   ManualClock clock;
   LogFile file(directory.path(), clock);

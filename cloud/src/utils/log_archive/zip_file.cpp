@@ -104,7 +104,7 @@ Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<cons
       zip_open(output.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code), zip_discard);
   if (!archive) return Error({Kind::ZipError, fmt::format("libzip error {}", code)});
   for (const fs::path& path : files) {
-    if (const auto added = add(archive.get(), path); !added) return added;
+    if (auto added = add(archive.get(), path); !added) return added;
   }
   if (zip_close(archive.get()) != 0) return Error({Kind::ZipError, zip_strerror(archive.get())});
   (void)archive.release();
@@ -138,7 +138,7 @@ Expected<void, ZipLogError> ZipFile::initialize() {
       log.warn("Directory does not exist: {}", directory.native());
     } else if (!fs::is_directory(status)) {
       log.warn("Path is not a directory: {}", directory.native());
-    } else if (const auto collected = collect(directory, files); !collected) {
+    } else if (auto collected = collect(directory, files); !collected) {
       return collected;
     }
   }

@@ -76,8 +76,8 @@ class Task {
 
 // The functions are called on many threads at once.
 struct RuntimeSettings {
-  // The name of each thread. When it ends in "-", a number follows that counts such threads of the process. The
-  // kernel keeps the first 15 characters.
+  // The name of each thread. When it ends in "-", a number follows that counts such threads of the process.
+  // The kernel keeps the first 15 characters.
   std::string thread_name = "TalvoSdkThread-";
   std::size_t stack_size = std::size_t{4} << 20;
   // Called first and last on each thread, with its name.
