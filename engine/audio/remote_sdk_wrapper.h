@@ -1,0 +1,63 @@
+// This process's one connection to the servers that convert sound, and what sessions on them need: who the
+// user is, where the servers are, and the wishes of the user's group.
+//
+// The SDK tells the wrapper at login and with every heartbeat; voice converters ask it when they open a
+// session. There is one wrapper per process, and so one SDK at a time. Any thread may call it.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "common/account_records.h"
+#include "common/enums.h"
+#include "ostrell/remote_sdk.h"
+
+namespace talvo {
+
+class RemoteSDKWrapper {
+ public:
+  static RemoteSDKWrapper& GetInstance();
+
+  // ---- The client library
+
+  // Starts it unless it runs. False when it doesn't start; the next call tries again. Its logs go to "logs"
+  // in the directory.
+  bool Initialize(const std::string& base_dir);
+  bool IsInitialized() const;
+  // Empty while the library isn't running.
+  std::shared_ptr<remote::IRemoteSDK> GetSDK() const;
+  // Stops the library and forgets the user. Sessions that are still open can still be closed.
+  void Cleanup();
+
+  // ---- What sessions need
+
+  // The provider may take long: it can ask the account service for a new token. It runs without a lock.
+  void SetAuthContextProvider(std::function<AuthContext()> provider);
+  AuthContext GetAuthContext() const;
+
+  void UpdateLtParams(const LtConfigurationInternal& config);
+  // For sessions that are opened from now on.
+  void SetLtDisplayTranslationLatency(bool display);
+  remote::Parameters GetLanguageTranslationParams() const;
+
+  // The products that run on the servers, other than language translation.
+  void UpdateRemoteInferencingSettings(const RemoteInferencingSettings& settings);
+  // Empty for products that run on this machine.
+  std::string GetSipEndpointForModel(ModelType type) const;
+  InferenceType Resolve(ModelType type) const;
+
+ private:
+  RemoteSDKWrapper() = default;
+
+  std::mutex start_mutex_;    // held while the library starts or stops
+  mutable std::mutex mutex_;  // held for moments only; guards all that follows
+  std::shared_ptr<remote::IRemoteSDK> sdk_;
+  std::function<AuthContext()> auth_context_provider_;
+  remote::Parameters lt_params_;
+  std::string lt_sip_endpoint_;
+  RemoteInferencingSettings settings_;
+};
+
+}  // namespace talvo
