@@ -105,4 +105,18 @@ struct ProcessorAttributes {
   std::optional<LanguageTranslationConfig> lt_config;  // not together with a model name
 };
 
+// ---- The processor ---------------------------------------------------------------------------------------
+
+// Converts one stream of sound, frame by frame, on the thread that calls it. Destroy it on a thread of your
+// own.
+class IAudioProcessor {
+ public:
+  virtual ~IAudioProcessor() = default;
+
+  // Takes frames of any length up to a tenth of a second (longer ones can get lost), one for each frame's
+  // length of time. What comes out is a little older than what goes in, so the first frames are empty; a
+  // frame can also be a few samples longer or shorter than the one that went in.
+  virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
+};
+
 }  // namespace talvo
