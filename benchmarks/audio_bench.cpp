@@ -1,0 +1,173 @@
+// What a processor costs on top of what it needs: sample-rate conversion on the audio thread and the network
+// on the worker. The model is the packaged noise suppressor.
+#include <sched.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "audio/passthrough_converter.h"
+#include "audio/raw_audio_processor.h"
+#include "models/bare_network.h"
+#include "models/test_models.h"
+#include "side_by_side.h"
+#include "support/thread_cost.h"
+
+namespace talvo {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr int kModelRate = 16000;
+constexpr std::chrono::milliseconds kBlock(20);  // of the model
+constexpr std::size_t kBlockLength = 320;
+
+// Ten milliseconds of stereo at 48 kHz, with a converter in place of the model that copies. Down and up again
+// is what the bare library has to do.
+void BM_AudioProcessFrame(benchmark::State& state) {
+  constexpr std::size_t kFrame = 480, kModelFrame = 160;
+  RawAudioConverterEngine engine(
+      InitParams{}, {.model_name = "any", .sampling_rate = 48000, .channels = 2, .remote_inference = true},
+      [](auto&&...) { return std::make_unique<PassthroughVoiceConverter>(kModelRate, kModelRate); });
+  const std::vector<float> stereo(2 * kFrame, 0.5F);
+  const std::vector<float> mono(kFrame, 0.5F);
+  std::vector<float> small(kModelFrame + 1), large(kFrame + 1);
+  SrcResampler down, up;
+  SideBySide(
+      state,
+      [&] {
+        benchmark::DoNotOptimize(engine.ProcessFrame({stereo.data(), kFrame}));
+      },
+      [&] {
+        const std::size_t count = down.Resample(mono, small, 48000, kModelRate, 1);
+        benchmark::DoNotOptimize(up.Resample(std::span(small).first(count), large, kModelRate, 48000, 1));
+      });
+}
+BENCHMARK(BM_AudioProcessFrame)->UseManualTime();
+
+std::unique_ptr<RawAudioProcessor> MakeProcessor() {
+  InitParams params;
+  params.models_dir = test::PackagedModels();
+  return std::make_unique<RawAudioProcessor>(params, AudioProcessorAttributes{.sampling_rate = kModelRate},
+                                             nullptr);
+}
+
+using Processors = std::vector<std::unique_ptr<RawAudioProcessor>>;
+
+Processors MakeProcessors(int count) {
+  Processors processors;
+  while (count-- > 0) processors.push_back(MakeProcessor());
+  return processors;
+}
+
+// One frame to each processor every block length, for so many frames. Returns how many came back empty.
+int Feed(const Processors& processors, int frames) {
+  const std::vector<float> frame(kBlockLength, 0.1F);
+  int empty = 0;
+  auto next = Clock::now();
+  while (frames-- > 0) {
+    std::this_thread::sleep_until(next += kBlock);
+    for (const auto& processor : processors)
+      if (processor->ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++empty;
+  }
+  return empty;
+}
+
+// How much sound the bare network converts in a second of this core's time, in seconds. Many networks take
+// turns, as those of many processors would.
+double BareNetworksPerCore() {
+  const std::string graph =
+      test::ReadBytes(test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5", "models/snc_model/model/model_graph");
+  std::vector<std::unique_ptr<test::BareNetwork>> networks;
+  for (int i = 0; i < 50; ++i) networks.push_back(std::make_unique<test::BareNetwork>(graph, kBlockLength));
+  const std::vector<float> block(kBlockLength, 0.1F);
+  const auto start = Clock::now();
+  int blocks = 0;
+  while (Clock::now() - start < std::chrono::seconds(1)) {
+    for (const auto& network : networks) benchmark::DoNotOptimize(network->Run(block));
+    blocks += static_cast<int>(networks.size());
+  }
+  return blocks * std::chrono::duration<double>(kBlock) / (Clock::now() - start);
+}
+
+// Whether the sound keeps coming after the first second.
+bool KeepUp(int count) {
+  const Processors processors = MakeProcessors(count);
+  Feed(processors, 50);
+  return Feed(processors, 100) == 0;
+}
+
+// How many processors one core serves in real time, as a share of the bare networks that would fill it.
+void BM_AudioProcessorsPerCore(benchmark::State& state) {
+  cpu_set_t all, one;
+  sched_getaffinity(0, sizeof all, &all);
+  CPU_ZERO(&one);
+  CPU_SET(sched_getcpu(), &one);
+  sched_setaffinity(0, sizeof one, &one);
+  for (auto _ : state) {
+    const double bare = BareNetworksPerCore();
+    int percent = 100;
+    while (percent > 0 && !KeepUp(static_cast<int>(bare * percent / 100))) percent -= 5;
+    state.counters["bare"] = bare;
+    state.counters["ratio"] = percent / 100.0;
+  }
+  sched_setaffinity(0, sizeof all, &all);
+}
+BENCHMARK(BM_AudioProcessorsPerCore)->Iterations(1)->Unit(benchmark::kSecond);
+
+// What the audio thread does besides computing, per frame after the first second.
+void BM_AudioThreadCost(benchmark::State& state) {
+  const std::unique_ptr<RawAudioProcessor> processor = MakeProcessor();
+  const std::vector<float> frame(kBlockLength, 0.1F);
+  long allocations = 0, waits = 0;
+  for (auto _ : state) {
+    auto next = Clock::now();
+    for (int i = 0; i < 200; ++i) {
+      std::this_thread::sleep_until(next += kBlock);
+      const support::ThreadCost cost;
+      processor->ProcessFrame({frame.data(), frame.size()});
+      if (i < 50) continue;
+      allocations += cost.Allocations();
+      waits += cost.Waits();
+    }
+  }
+  state.counters["allocations"] = static_cast<double>(allocations);
+  state.counters["waits"] = static_cast<double>(waits);
+}
+BENCHMARK(BM_AudioThreadCost)->Iterations(1)->Unit(benchmark::kSecond);
+
+int Entries(const char* directory) {
+  return static_cast<int>(std::distance(std::filesystem::directory_iterator(directory), {}));
+}
+
+double ResidentMegabytes() {
+  long pages = 0;
+  std::ifstream("/proc/self/statm") >> pages >> pages;
+  return static_cast<double>(pages * sysconf(_SC_PAGESIZE)) / (1 << 20);
+}
+
+// A thousand processors come and go, a hundred at a time.
+void BM_AudioCreateProcessor(benchmark::State& state) {
+  MakeProcessors(1);
+  const int threads = Entries("/proc/self/task"), descriptors = Entries("/proc/self/fd");
+  double megabytes = 0;
+  for (auto _ : state) {
+    for (int i = 0; i < 10; ++i) {
+      const double before = ResidentMegabytes();
+      const Processors processors = MakeProcessors(100);
+      megabytes = std::max(megabytes, (ResidentMegabytes() - before) / 100);
+    }
+  }
+  state.counters["MB_each"] = megabytes;
+  state.counters["threads_left"] = Entries("/proc/self/task") - threads;
+  state.counters["descriptors_left"] = Entries("/proc/self/fd") - descriptors;
+}
+BENCHMARK(BM_AudioCreateProcessor)->Iterations(1)->Unit(benchmark::kSecond);
+
+}  // namespace
+}  // namespace talvo
