@@ -1,0 +1,341 @@
+// The session against a demo account: what the host is told, and what is left when a login is cut off.
+#include "user/service/user_service.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <random>
+#include <thread>
+
+#include "loopback/demo_account.h"
+#include "support/manual_clock.h"
+#include "support/temporary_directory.h"
+#include "utils/json/json.h"
+
+namespace talvo_sdk::user {
+namespace {
+
+namespace fs = std::filesystem;
+using loopback::DemoAccount;
+using loopback::Gate;
+using loopback::Reply;
+using std::chrono_literals::operator""s;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+using Result = UserTrait::Result;
+
+const std::stop_token kNeverStops;
+const std::string kAuthenticate = "POST /api/v1/app/endpoint/authenticate";
+const std::string kDetails = "GET /api/v2/app/endpoint/ep-1";
+const std::string kEntitlements = "GET /api/v1/app/groups/G1/entitlements";
+const std::string kFeedback = "POST /api/v1/app/groups/G1/endpoint/ep-1/feedback";
+
+struct Host {
+  Host() {
+    clock.set_wall(std::chrono::system_clock::now());  // the account's tokens are issued now
+    account.serve(server);
+  }
+  ~Host() { runtime.shut_down(); }
+
+  Result log_in(const std::string& user = "u") {
+    return service.activate_user("G1", user, false, kNeverStops);
+  }
+  Result log_out() { return service.deactivate_user({UserError::UnknownError, "bye"}, kNeverStops); }
+
+  // What the host is told of all that has happened since the last call: "Activate true".
+  std::vector<std::string> events() {
+    std::vector<std::string> events;
+    while (queue->free_slots() < messaging::Queue::kCapacity) {
+      const std::string text = json::debug(*queue->next(kNeverStops));
+      if (text.starts_with("PortalAuthUpdate")) continue;
+      const bool success = text.find("success: true") != text.npos;
+      events.push_back(fmt::format("{} {}", text.substr(0, text.find(' ')), success));
+    }
+    return events;
+  }
+
+  support::ManualClock clock;
+  loopback::Server server;
+  DemoAccount account;
+  const std::shared_ptr<messaging::Queue> queue = std::make_shared<messaging::Queue>();
+  tasks::Runtime runtime{{.clock = clock}};
+  UserService service{runtime, types::enums::Environment::Staging, services(), system_info(),
+                      messaging::Sender(queue)};
+
+ private:
+  services::ServiceTable services() const {
+    services::ServiceTable services;
+    services.replaced = {{services::Service::Account, server.url()},
+                         {services::Service::Identity, server.url()}};
+    return services;
+  }
+
+  // Each host has a user of its own, and so its own entry in the process's key store.
+  static std::shared_ptr<const system_info::SystemInfo> system_info() {
+    static std::atomic<int> number = 0;
+    system_info::SystemInfo info;
+    info.user.user_name = fmt::format("host{}", ++number);
+    return std::make_shared<const system_info::SystemInfo>(std::move(info));
+  }
+};
+
+// ---- Outcomes
+
+struct Operation {
+  std::string event;
+  std::string request;  // one that it can't do without
+  std::function<Result(UserService&, const std::stop_token&)> call;
+  std::function<void(Host&)> before = [](Host&) {};
+};
+
+void verify_installer(Host& host) {
+  EXPECT_TRUE(host.service.installer_id_verify("i", kNeverStops));
+  EXPECT_TRUE(host.service.send_email_passcode("a@b.c", kNeverStops));
+}
+
+// The tokens are there, the user's data is not.
+void log_in_halfway(Host& host) {
+  host.server.on(kDetails, Reply{.status = 500});
+  EXPECT_FALSE(host.log_in());
+  host.account.serve(host.server);
+}
+
+void log_in(Host& host) {
+  EXPECT_TRUE(host.log_in());
+}
+
+std::vector<Operation> operations(const fs::path& logs) {
+  return {
+      {"InstallerIdVerify", "GET /api/v1/app/installer/i/verify",
+       [](auto& user, const auto& stop) { return user.installer_id_verify("i", stop); }},
+      {"EmailPasscode", kAuthenticate + "/email/send-passcode",
+       [](auto& user, const auto& stop) { return user.send_email_passcode("a@b.c", stop); }},
+      {"Activate", kDetails, [](auto& user, const auto& stop) { return user.cached_activate_user(stop); },
+       log_in_halfway},
+      {"Activate", kAuthenticate + "/auto-activation",
+       [](auto& user, const auto& stop) { return user.auto_activate_user(false, stop); }, verify_installer},
+      {"Activate", kAuthenticate,
+       [](auto& user, const auto& stop) { return user.activate_user("G1", "u", false, stop); }},
+      {"Activate", kAuthenticate + "/email/verify-passcode",
+       [](auto& user, const auto& stop) { return user.verify_email_passcode("1", false, stop); },
+       verify_installer},
+      {"Activate", "POST /oauth2/token",
+       [](auto& user, const auto& stop) {
+         return user.oauth2_authenticate({types::enums::AuthenticationMechanism::Google, "c"}, stop);
+       }},
+      {"Onboarding", "POST /api/v1/app/self-serve/leads",
+       [](auto& user, const auto& stop) { return user.submit_onboarding_form({}, stop); }, log_in},
+      {"Feedback", kFeedback,
+       [=](auto& user, const auto& stop) { return user.submit_feedback(true, "d", logs, stop); }, log_in},
+  };
+}
+
+enum class Ending { Success, Refusal, Stop };
+
+TEST(UserService, TellsEachOutcomeOnce) {
+  const support::TemporaryDirectory logs;
+  std::ofstream(logs.path() / "a.log") << "line";
+  for (const Operation& operation : operations(logs.path())) {
+    for (const Ending ending : {Ending::Success, Ending::Refusal, Ending::Stop}) {
+      SCOPED_TRACE(fmt::format("{}, ending {}", operation.request, static_cast<int>(ending)));
+      Host host;
+      operation.before(host);
+      host.events();
+      std::stop_source stop;
+      if (ending == Ending::Refusal) host.server.on(operation.request, Reply{.status = 500});
+      if (ending == Ending::Stop) {
+        host.server.on(operation.request, [&](const auto&) {
+          stop.request_stop();
+          return Reply{.hold = Gate()};
+        });
+      }
+      const bool success = operation.call(host.service, stop.get_token()).has_value();
+      EXPECT_EQ(success, ending == Ending::Success);
+      EXPECT_THAT(host.events(), ElementsAre(fmt::format("{} {}", operation.event, success)));
+    }
+  }
+}
+
+// ---- Logins and logouts
+
+TEST(UserService, LogsOutAtEachRequestOfALogin) {
+  Host undisturbed;
+  ASSERT_TRUE(undisturbed.log_in());
+  for (const std::string& request : undisturbed.server.lines()) {
+    for (const bool hangs : {true, false}) {
+      SCOPED_TRACE(request + (hangs ? " hangs" : " is answered"));
+      Host host;
+      if (hangs) host.server.on(request, Reply{.hold = Gate()});
+      auto login = std::async([&] { return host.log_in(); });
+      host.server.wait_for(request);
+      const bool logged_out = host.log_out().has_value();
+      if (login.get()) {
+        EXPECT_FALSE(hangs);
+        EXPECT_TRUE(logged_out);
+        EXPECT_THAT(host.events(), ElementsAre("Activate true", "Deactivate true"));
+      } else {
+        EXPECT_THAT(host.events(), ElementsAre("Activate false"));
+      }
+      EXPECT_EQ(host.service.get_portal_version(), PortalVersion::None);
+      EXPECT_EQ(host.service.cached_activate_user(kNeverStops).error(),
+                UserError(UserError::NoCachedCredentials));
+
+      host.account = DemoAccount("ep-2", "G2");
+      host.account.details["userId"] = "second";
+      host.account.serve(host.server);
+      const auto next = host.service.activate_api_key("k", kNeverStops);
+      ASSERT_TRUE(next) << next.error().text();
+      EXPECT_EQ(next->user.id, "second");
+      EXPECT_EQ(next->group.id, "G2");
+    }
+  }
+}
+
+TEST(UserService, RunsOneLoginAtATime) {
+  Host host;
+  Gate gate;
+  host.server.on(kDetails, Reply{.status = 500, .hold = gate});
+  auto first = std::async([&] { return host.log_in(); });
+  host.server.wait_for(kDetails);
+  auto second = std::async([&] { return host.service.activate_api_key("k", kNeverStops); });
+  std::stop_source stop;
+  auto stopped = std::async([&] { return host.service.cached_activate_user(stop.get_token()); });
+  stop.request_stop();
+  EXPECT_FALSE(stopped.get());
+  EXPECT_THAT(host.events(), ElementsAre("Activate false"));
+  EXPECT_EQ(host.server.lines().size(), 2);
+
+  host.server.on(kDetails, [details = host.account.details](const auto&) {
+    return Reply{.body = nlohmann::json{{"success", true}, {"statusCode", 200}, {"data", details}}.dump()};
+  });
+  gate.open();
+  EXPECT_FALSE(first.get());
+  EXPECT_TRUE(second.get());
+  EXPECT_EQ(host.service.get_portal_version(), PortalVersion::Current);
+
+  const std::size_t sent = host.server.requests().size();
+  EXPECT_EQ(host.log_in().error(), UserError(UserError::SessionExists));
+  EXPECT_EQ(host.server.requests().size(), sent);
+  EXPECT_THAT(host.events(), ElementsAre("Activate false", "Activate false"));
+}
+
+TEST(UserService, KeepsOneUserWhateverTheHostDoes) {
+  constexpr int kLogins = 20;
+  Host host;
+  {
+    std::vector<std::jthread> logouts;
+    for (int i = 0; i < 2; ++i) {
+      logouts.emplace_back([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+          if (host.service.get_portal_version() != PortalVersion::None) (void)host.log_out();
+        }
+      });
+    }
+    std::vector<std::jthread> logins;
+    for (int i = 0; i < 3; ++i) {
+      logins.emplace_back([&] {
+        for (int login = 0; login < kLogins; ++login) (void)host.log_in();
+      });
+    }
+    logins.clear();
+  }
+  (void)host.log_out();
+
+  int logins = 0;
+  bool logged_in = false;
+  for (const std::string& event : host.events()) {
+    logins += event.starts_with("Activate");
+    if (event == "Activate false") continue;
+    EXPECT_EQ(event, logged_in ? "Deactivate true" : "Activate true");
+    logged_in = !logged_in;
+  }
+  EXPECT_EQ(logins, 3 * kLogins);
+  EXPECT_FALSE(logged_in);
+}
+
+TEST(UserService, DoesNothingForAUserWhoseLoginFailed) {
+  Host host;
+  log_in_halfway(host);
+  host.events();
+  const std::size_t sent = host.server.requests().size();
+  const UserError refusal(UserError::UnknownError, "Not authenticated");
+  UserService& service = host.service;
+  EXPECT_EQ(service.get_access_token(kNeverStops).error(), refusal);
+  EXPECT_EQ(service.get_entitled_models({"m"}, kNeverStops).error(), refusal);
+  EXPECT_EQ(service.update_endpoint_preferences({}, kNeverStops).error(), refusal);
+  EXPECT_EQ(service.submit_onboarding_form({}, kNeverStops).error(), refusal);
+  EXPECT_EQ(service.submit_feedback(true, "d", "/logs", kNeverStops).error(), refusal);
+  EXPECT_THAT(host.events(), ElementsAre("Onboarding false", "Feedback false"));
+  EXPECT_EQ(host.server.requests().size(), sent);
+
+  ASSERT_TRUE(host.log_in());
+  EXPECT_THAT(*service.get_access_token(kNeverStops), StartsWith("ey"));
+  EXPECT_EQ(service.get_entitled_models({"m"}, kNeverStops)->size(), 1);
+  EXPECT_TRUE(service.update_endpoint_preferences({"k", true, "r", "User"}, kNeverStops));
+  EXPECT_THAT(host.server.requests().back().body, HasSubstr(R"("preferenceKey":"k")"));
+}
+
+// ---- Feedback
+
+std::string noise(std::size_t size) {
+  std::mt19937 random;
+  std::string noise(size, '\0');
+  std::ranges::generate(noise, [&] { return static_cast<char>(random()); });
+  return noise;
+}
+
+std::vector<fs::path> files_in(const fs::path& directory) {
+  return {fs::recursive_directory_iterator(directory), fs::recursive_directory_iterator()};
+}
+
+TEST(UserService, SendsFeedbackWithTheLogs) {
+  Host host;
+  ASSERT_TRUE(host.log_in());
+  const support::TemporaryDirectory logs;
+  const support::TemporaryDirectory temporary;
+  setenv("TMPDIR", temporary.path().c_str(), 1);
+  host.events();
+  const auto submit = [&] {
+    return host.service.submit_feedback(false, "über \"laut\"", logs.path(), kNeverStops);
+  };
+
+  EXPECT_EQ(submit().error().text(), "No log files found in provided directories");
+  std::ofstream(logs.path() / "TalvoSdk.2025-06-15.log") << "line";
+  fs::perms permissions{};
+  host.server.on(kFeedback, [&](const auto&) {
+    permissions = fs::status(files_in(temporary.path()).front()).permissions();
+    return Reply{.body = R"({"success":true})"};
+  });
+  EXPECT_TRUE(submit());
+  EXPECT_EQ(permissions, fs::perms::owner_all);
+  const std::string body = host.server.requests().back().body;
+  EXPECT_THAT(body, HasSubstr("name=\"sentiment\"\r\n\r\nfalse\r\n"));
+  EXPECT_THAT(body, HasSubstr("name=\"description\"\r\n\r\nüber \"laut\"\r\n"));
+  EXPECT_THAT(body, HasSubstr("name=\"file\"; filename=\"feedback_host"));
+  EXPECT_THAT(body, HasSubstr("SystemSummary.json"));
+  EXPECT_THAT(body, HasSubstr("TalvoSdk.2025-06-15.log"));
+
+  // Twelve files would be too many, and so would six.
+  for (char name = 'a'; name < 'm'; ++name) {
+    std::ofstream(logs.path() / (std::string(1, name) + ".log")) << noise(1'100'000);
+  }
+  host.server.on(kFeedback, Reply{.body = R"({"success":false})"});
+  EXPECT_FALSE(submit());
+  const std::size_t size = host.server.requests().back().body.size();
+  EXPECT_GT(size, 2'200'000);
+  EXPECT_LT(size, 2'300'000);
+
+  EXPECT_THAT(host.events(), ElementsAre("Feedback false", "Feedback true", "Feedback false"));
+  EXPECT_THAT(files_in(temporary.path()), IsEmpty());
+  EXPECT_EQ(files_in(logs.path()).size(), 13);
+  unsetenv("TMPDIR");
+}
+
+}  // namespace
+}  // namespace talvo_sdk::user
