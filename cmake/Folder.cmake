@@ -5,6 +5,9 @@
 # a test program beside it (engine_audio_test). New files are picked up by themselves. THREADS marks
 # tests that start threads: they also run under ThreadSanitizer.
 #
+# A *_realtime_test.cpp feeds sound at the pace at which it is spoken. Such tests are a program of their own,
+# and while one runs, no other test does: on a crowded machine they would hear gaps.
+#
 # A folder's headers are included from the root of its half: engine/audio/ring.h is "audio/ring.h",
 # cloud/src/utils/json.h is "utils/json.h", tests/support/x.h is "support/x.h".
 include(GoogleTest)
@@ -32,7 +35,9 @@ function(talvo_folder)
 
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  file(GLOB realtime_tests CONFIGURE_DEPENDS *_realtime_test.cpp)
   list(REMOVE_ITEM sources ${tests} "")
+  list(REMOVE_ITEM tests ${realtime_tests} "")
 
   if(sources)
     add_library(${name} STATIC ${sources})
@@ -53,11 +58,15 @@ function(talvo_folder)
     endif()
     talvo_test(${name}_test SOURCES ${tests} DEPENDS ${name} ${threads})
   endif()
+  if(realtime_tests)
+    talvo_test(${name}_realtime_test SOURCES ${realtime_tests} DEPENDS ${name} THREADS ALONE)
+  endif()
 endfunction()
 
-# talvo_test(name SOURCES files... [DEPENDS targets...] [THREADS]): a GoogleTest program of its own.
+# talvo_test(name SOURCES files... [DEPENDS targets...] [THREADS] [ALONE]): a GoogleTest program of its own.
+# ALONE: while one of its tests runs, no other does.
 function(talvo_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS" "" "SOURCES;DEPENDS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS;ALONE" "" "SOURCES;DEPENDS")
   add_executable(${name} ${arg_SOURCES})
   set_target_properties(${name} PROPERTIES POSITION_INDEPENDENT_CODE OFF)
   target_precompile_headers(${name} REUSE_FROM heavy_test_headers)
@@ -71,7 +80,7 @@ function(talvo_test name)
   endif()
   set(suppressions "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread_sanitizer.supp")
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST
-    PROPERTIES LABELS ${label} TIMEOUT 120 ENVIRONMENT ${suppressions})
+    PROPERTIES LABELS ${label} TIMEOUT 120 ENVIRONMENT ${suppressions} RUN_SERIAL ${arg_ALONE})
 endfunction()
 
 # talvo_shared_library(target NAME lib FOLDERS targets...): one shared library made of whole folders.
