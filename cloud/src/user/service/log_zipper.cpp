@@ -54,7 +54,7 @@ PrivateDirectory::~PrivateDirectory() {
 
 Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,
                                                    const fs::path& logs_dir, const fs::path& output_dir,
-                                                   tasks::Clock::WallTime now) {
+                                                   tasks::Clock::WallTime now, const std::stop_token& stop) {
   const auto zip_failed = [](const log_archive::ZipLogError& error) {
     return UserError(UserError::ZipUtilError, error.text());
   };
@@ -64,7 +64,7 @@ Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo
 
   const fs::path archive = output_dir / archive_name(system_info.user.user_name, now);
   for (std::size_t files = kMostFiles; files > 0; files /= 2) {
-    const auto written = zip.create_zip_archive(archive, files);
+    const auto written = zip.create_zip_archive(archive, files, stop);
     if (!written) return Unexpected<UserError>(zip_failed(written.error()));
     std::error_code error;
     if (fs::file_size(archive, error) <= kLargestArchive) return archive;

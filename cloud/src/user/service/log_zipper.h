@@ -1,7 +1,7 @@
 // The archive that goes with a feedback: the newest log files and a description of the machine.
 //
 //   const PrivateDirectory directory;
-//   const auto archive = prepare_feedback_zip(system_info, logs_dir, directory.path(), name, stop);
+//   const auto archive = prepare_feedback_zip(system_info, logs_dir, directory.path(), now, stop);
 //   if (archive) send(*archive);
 #pragma once
 
@@ -35,6 +35,7 @@ class PrivateDirectory {
 Expected<std::filesystem::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,
                                                                 const std::filesystem::path& logs_dir,
                                                                 const std::filesystem::path& output_dir,
-                                                                tasks::Clock::WallTime now);
+                                                                tasks::Clock::WallTime now,
+                                                                const std::stop_token& stop);
 
 }  // namespace talvo_sdk::user::log_zipper

@@ -145,7 +145,7 @@ Expected<FeedbackEventData, UserError> UserService::send_feedback(const v3::Auth
                                                                   const std::stop_token& stop) const {
   const log_zipper::PrivateDirectory directory;
   const auto archive =
-      log_zipper::prepare_feedback_zip(*system_info_, logs_dir, directory.path(), clock_.wall_now());
+      log_zipper::prepare_feedback_zip(*system_info_, logs_dir, directory.path(), clock_.wall_now(), stop);
   if (!archive) return fail(archive.error());
   const http::MultipartForm form{
       .texts = {{"sentiment", sentiment ? "true" : "false"}, {"description", description}},

@@ -98,7 +98,9 @@ Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path) {
   return {};
 }
 
-Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<const fs::path> files) {
+// Most of the work is done in zip_close(), which asks for the token again and again.
+Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<const fs::path> files,
+                                          std::stop_token stop) {
   int code = 0;
   std::unique_ptr<zip_t, decltype(&zip_discard)> archive(
       zip_open(output.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code), zip_discard);
@@ -106,6 +108,9 @@ Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<cons
   for (const fs::path& path : files) {
     if (auto added = add(archive.get(), path); !added) return added;
   }
+  const auto is_stopped =
+      +[](zip_t*, void* stop) -> int { return static_cast<std::stop_token*>(stop)->stop_requested(); };
+  zip_register_cancel_callback_with_state(archive.get(), is_stopped, nullptr, &stop);
   if (zip_close(archive.get()) != 0) return Error({Kind::ZipError, zip_strerror(archive.get())});
   (void)archive.release();
   return {};
@@ -152,7 +157,8 @@ Expected<void, ZipLogError> ZipFile::initialize() {
   return {};
 }
 
-Expected<void, ZipLogError> ZipFile::create_zip_archive(const fs::path& output, std::size_t max_files) const {
+Expected<void, ZipLogError> ZipFile::create_zip_archive(const fs::path& output, std::size_t max_files,
+                                                        const std::stop_token& stop) const {
   if (sorted_log_files.empty()) return Error({Kind::NoFilesForArchive});
   if (std::ofstream file(output, std::ios::binary); !file) {
     const std::string cause = system_message();
@@ -163,8 +169,8 @@ Expected<void, ZipLogError> ZipFile::create_zip_archive(const fs::path& output, 
                              22);  // libzip writes no empty archives
     return {};
   }
-  auto written =
-      write_archive(output, std::span(sorted_log_files).first(std::min(max_files, sorted_log_files.size())));
+  const std::size_t count = std::min(max_files, sorted_log_files.size());
+  auto written = write_archive(output, std::span(sorted_log_files).first(count), stop);
   if (!written) {
     std::error_code ignored;
     fs::remove(output, ignored);

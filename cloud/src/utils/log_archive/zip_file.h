@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -42,9 +43,9 @@ struct ZipFile {
   Expected<void, ZipLogError> initialize();
 
   // Packs the system information and the newest log files, `max_files` altogether. On failure no file is
-  // left.
-  Expected<void, ZipLogError> create_zip_archive(const std::filesystem::path& output,
-                                                 std::size_t max_files) const;
+  // left. It may take seconds; a stop makes it fail soon.
+  Expected<void, ZipLogError> create_zip_archive(const std::filesystem::path& output, std::size_t max_files,
+                                                 const std::stop_token& stop = {}) const;
 
   void fields(json::Fields& f);
 

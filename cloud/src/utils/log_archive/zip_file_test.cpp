@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <thread>
 
 #include "support/temporary_directory.h"
 
@@ -92,6 +93,26 @@ TEST(ZipFile, SaysWhatIsInTheWayAndLeavesNoHalfArchive) {
 
   EXPECT_EQ(twins.create_zip_archive(directory.path() / "none/x.zip", 1).error().text(),
             "Failed to write ZIP file: 'Failed to create zip file: No such file or directory'");
+}
+
+TEST(ZipFile, StopsInTheMiddleOfALargeFile) {
+  const support::TemporaryDirectory directory;
+  write(directory.path() / "a.log", "");
+  fs::resize_file(directory.path() / "a.log", std::uintmax_t{1} << 36);
+  ZipFile zip{.logs_directory = {directory.path()}};
+  ASSERT_TRUE(zip.initialize());
+  const support::TemporaryDirectory folder;
+  const fs::path output = folder.path() / "feedback.zip";
+  std::jthread packing([&](const std::stop_token& stop) {
+    EXPECT_EQ(zip.create_zip_archive(output, 25, stop).error().text(), "Operation cancelled");
+  });
+  const auto has_written = [&] {
+    const fs::directory_iterator files(folder.path());
+    return std::any_of(begin(files), end(files), [](const auto& file) { return file.file_size() > 0; });
+  };
+  while (!has_written()) std::this_thread::yield();
+  packing = {};
+  EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
 }  // namespace
