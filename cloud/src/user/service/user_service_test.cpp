@@ -1,6 +1,7 @@
 // The session against a demo account: what the host is told, and what is left when a login is cut off.
 #include "user/service/user_service.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -223,6 +224,24 @@ TEST(UserService, RunsOneLoginAtATime) {
   EXPECT_EQ(host.log_in().error(), UserError(UserError::SessionExists));
   EXPECT_EQ(host.server.requests().size(), sent);
   EXPECT_THAT(host.events(), ElementsAre("Activate false", "Activate false"));
+}
+
+TEST(UserService, TellsOfALogoutThatWasStopped) {
+  Host host;
+  ASSERT_TRUE(host.log_in());
+  host.events();
+  Gate gate;
+  host.server.on("POST /oauth2/uak/logout", Reply{.body = "{}", .hold = gate});
+  auto first = std::async([&] { return host.log_out(); });
+  host.server.wait_for("POST /oauth2/uak/logout");
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_FALSE(host.service.deactivate_user(UserError::SessionExpired, stop.get_token()));
+  EXPECT_THAT(host.events(), ElementsAre("Deactivate false"));
+  gate.open();
+  EXPECT_TRUE(first.get());
+  EXPECT_FALSE(host.log_out());
+  EXPECT_THAT(host.events(), ElementsAre("Deactivate true")) << "the last one found no user";
 }
 
 TEST(UserService, KeepsOneUserWhateverTheHostDoes) {
