@@ -24,7 +24,6 @@ namespace fs = std::filesystem;
 using loopback::DemoAccount;
 using loopback::Gate;
 using loopback::Reply;
-using std::chrono_literals::operator""s;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
