@@ -111,27 +111,28 @@ struct ConnectedClient {
   loopback::Server server;
   loopback::DemoAccount account;
   const std::shared_ptr<messaging::Queue> queue = std::make_shared<messaging::Queue>();
+  const std::shared_ptr<const system_info::SystemInfo> system_info = describe_host();
   RecordingStateManager state_manager;
   tasks::Runtime runtime{{.clock = clock}};
-  UserV3 user{runtime,       types::enums::Environment::Staging, services(),
-              system_info(), messaging::Sender(queue),           state_manager};
+  UserV3 user{runtime,     types::enums::Environment::Staging, services(),
+              system_info, messaging::Sender(queue),           state_manager};
 
  private:
-  services::ServiceTable services() const {
-    services::ServiceTable services;
-    services.replaced = {{services::Service::Account, server.url()},
-                         {services::Service::Identity, server.url()}};
-    return services;
-  }
-
   // Each client has a user of its own, and so its own entry in the process's key store.
-  static std::shared_ptr<const system_info::SystemInfo> system_info() {
+  static std::shared_ptr<const system_info::SystemInfo> describe_host() {
     static std::atomic<int> number = 0;
     system_info::SystemInfo info;
     info.machine.name = "HOST";
     info.user.user_name = fmt::format("user{}", ++number);
     info.app_version = {2, 0, 1};
     return std::make_shared<const system_info::SystemInfo>(std::move(info));
+  }
+
+  services::ServiceTable services() const {
+    services::ServiceTable services;
+    services.replaced = {{services::Service::Account, server.url()},
+                         {services::Service::Identity, server.url()}};
+    return services;
   }
 };
 

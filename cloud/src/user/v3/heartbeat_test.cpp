@@ -1,0 +1,120 @@
+// The heartbeat of a logged-in user: its beat, what it fetches, and how it ends a session.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "user/v3/connected_client.h"
+
+namespace talvo_sdk::user::v3 {
+namespace {
+
+using loopback::DemoAccount;
+using loopback::Reply;
+using messaging::Messages;
+using std::chrono_literals::operator""s;
+using support::next_message;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const std::string kHeartbeat = "GET /api/v1/app/groups/g1/endpoint/e1/heartbeat";
+
+struct BeatingClient : ConnectedClient {
+  BeatingClient() : ConnectedClient(DemoAccount("e1", "g1")) {
+    account.settings["hbFrequencyInSeconds"] = 2;
+    EXPECT_TRUE(log_in());
+    lines();
+  }
+
+  // Lets the next heartbeat run to its end.
+  void beat() {
+    ASSERT_TRUE(clock.await_sleeper(2s));
+    clock.advance(2s);
+    ASSERT_TRUE(clock.await_sleeper(2s));
+  }
+
+  // The requests since the last look.
+  std::vector<std::string> lines() {
+    std::vector<std::string> all = server.lines();
+    all.erase(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(seen_));
+    seen_ += all.size();
+    return all;
+  }
+
+ private:
+  std::size_t seen_ = 0;
+};
+
+TEST(Heartbeat, FetchesOnlyWhatHasChanged) {
+  BeatingClient client;
+  for (int i = 0; i < 3; ++i) {
+    client.beat();
+    EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat));
+    EXPECT_THAT(client.take_messages(),
+                ElementsAre("HealthCheck { data: HealthCheckEventData { heartbeat_succeeded: true } }"));
+  }
+
+  client.account.settings["lastUpdatedAt"] = "2025-01-01T00:00:00.001Z";
+  client.account.group_name = "North";
+  client.account.serve(client.server);
+  client.beat();
+  EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat, "GET /api/v1/app/groups/g1/entitlements"));
+  EXPECT_TRUE(next_message<Messages::HealthCheck>(*client.queue));
+  EXPECT_TRUE(next_message<Messages::PortalAuthUpdate>(*client.queue));
+  const auto news = next_message<Messages::HeartBeat>(*client.queue);
+  ASSERT_TRUE(news);
+  EXPECT_EQ(news->data.group.name, "North");
+  EXPECT_EQ(news->data.settings.outbound_requested_synthesis_state, std::nullopt);
+
+  // Into another group, whose entitlements hold from now on.
+  DemoAccount moved("e1", "g2");
+  moved.details["lastUpdatedAt"] = "2025-01-02T00:00:00Z";
+  moved.features["lastUpdatedAt"] = "2025-01-02T00:00:00Z";
+  moved.serve(client.server);
+  const std::string stamps = R"({"message":"","data":{"groupFeaturesLastUpdatedAt":"2025-01-02T00:00:00Z",
+      "groupSettingsLastUpdatedAt":"2025-01-01T00:00:00Z","endpointDetailsLastUpdatedAt":"2025-01-02T00:00:00Z"}})";
+  client.server.on(kHeartbeat, Reply{.body = stamps});
+  client.beat();
+  client.beat();
+  EXPECT_THAT(client.lines(),
+              ElementsAre(kHeartbeat, "GET /api/v2/app/endpoint/e1", "GET /api/v1/app/groups/g2/entitlements",
+                          "GET /api/v1/app/groups/g2/endpoint/e1/heartbeat"));
+}
+
+TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
+  BeatingClient client;
+  const auto code = [](const std::string& code) {
+    return R"({"statusCode":400,"errorCode":")" + code + R"(","message":"sign in"})";
+  };
+  const struct {
+    int status;
+    std::string body;
+    std::string reason;  // empty: the session goes on
+  } cases[] = {
+      {401, "", "Your session has expired, sign in again"},
+      {400, code("AUTHENTICATION_REQUIRED"), "sign in"},
+      {400, code("GROUP_MIGRATED"), "User Group Has Changed"},
+      {503, "", ""},
+      {200, "{}", ""},
+  };
+  for (const auto& [status, body, reason] : cases) {
+    client.server.on(kHeartbeat, Reply{.status = status, .body = body});
+    client.beat();
+    const auto health = next_message<Messages::HealthCheck>(*client.queue);
+    ASSERT_TRUE(health);
+    EXPECT_FALSE(health->data.heartbeat_succeeded);
+    if (reason.empty()) {
+      EXPECT_THAT(client.take_messages(), IsEmpty()) << status;
+    } else {
+      EXPECT_THAT(client.take_messages(), ElementsAre("ShouldDeactivate { error: \"" + reason + "\" }"));
+    }
+  }
+}
+
+TEST(Heartbeat, ComesEveryTwoMinutesWhenTheGroupSaysNothing) {
+  ConnectedClient client;
+  client.account.settings["hbFrequencyInSeconds"] = 0;
+  ASSERT_TRUE(client.log_in());
+  EXPECT_TRUE(client.clock.await_sleeper(120s));
+}
+
+}  // namespace
+}  // namespace talvo_sdk::user::v3

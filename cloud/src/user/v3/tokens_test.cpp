@@ -1,0 +1,133 @@
+// When an access token is renewed, by which means, and what becomes of everyone who needs it meanwhile.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "user/v3/connected_client.h"
+
+namespace talvo_sdk::user::v3 {
+namespace {
+
+using loopback::Gate;
+using loopback::Reply;
+using std::chrono_literals::operator""h;
+using std::chrono_literals::operator""s;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using types::enums::AuthenticationMechanism;
+
+const std::string kRefresh = "POST /oauth2/uak/refresh";
+
+// No heartbeat comes in between.
+struct QuietClient : ConnectedClient {
+  QuietClient() { account.settings["hbFrequencyInSeconds"] = 86'400; }
+};
+
+TEST(AccessToken, IsRenewedWhenLessThanFiveMinutesAreLeft) {
+  for (const auto& [left, renewals] : {std::pair(200s, 1), {299s, 1}, {300s, 0}, {400s, 0}}) {
+    QuietClient client;
+    client.account.access_token = client.token(left);
+    client.account.renewed_access_token = client.token(1h);
+    ASSERT_TRUE(client.log_in());
+    ASSERT_THAT(client.server.requests(kRefresh), SizeIs(renewals)) << left.count();
+    for (const loopback::Request& renewal : client.server.requests(kRefresh)) {
+      EXPECT_EQ(renewal.body, R"({"refresh_token":"r1"})");
+    }
+    const std::string token =
+        renewals > 0 ? client.account.renewed_access_token : client.account.access_token;
+    for (const loopback::Request& get : client.server.requests("GET *")) {
+      EXPECT_EQ(get.header("Authorization"), "Bearer " + token);
+    }
+  }
+}
+
+TEST(AccessToken, IsRenewedAsTheUserLoggedIn) {
+  QuietClient client;
+  client.account.access_token = client.token(200s);
+  client.account.serve(client.server);
+  const types::structs::OAuth2Config google{.mechanism = AuthenticationMechanism::Google};
+  ASSERT_TRUE(client.user.oauth2_authenticate_inner(google, kNeverStops));
+  EXPECT_EQ(client.server.requests("POST /oauth2/token").back().body,
+            "client_id=talvo-app&grant_type=refresh_token&"
+            "scope=openid%2Bprofile%2Bemail%2Boffline_access&refresh_token=r1");
+  ASSERT_TRUE(client.log_out());
+
+  // With an API key it is another login, and when that fails the session is over.
+  client.account.serve(client.server);
+  ASSERT_TRUE(client.user.activate_api_key_inner("K", kNeverStops));
+  const std::string login = "POST /oauth2/api-key/login";
+  ASSERT_THAT(client.server.requests(login), SizeIs(2));
+  EXPECT_EQ(client.server.requests(login).back().body, R"({"api_key":"K"})");
+  client.clock.advance(1h);
+  client.server.on(login, Reply{.status = 503});
+  EXPECT_EQ(client.user.get_access_token(kNeverStops).error(),
+            UserError(UserError::AuthenticationRequired, "Server Down"));
+}
+
+TEST(AccessToken, StaysWhenTheRenewalFails) {
+  QuietClient client;
+  client.account.access_token = client.token(400s);
+  ASSERT_TRUE(client.log_in());
+  client.clock.advance(200s);
+  client.server.on(kRefresh, Reply{.status = 503}, Reply{.body = R"({"access_token":"opaque"})"});
+  EXPECT_EQ(client.user.get_access_token(kNeverStops).error(), UserError(UserError::ServerDown));
+  EXPECT_EQ(client.user.get_access_token(kNeverStops).error().kind, UserError::UnknownError);
+  client.clock.advance(-200s);
+  EXPECT_EQ(client.user.get_access_token(kNeverStops), client.account.access_token);
+}
+
+TEST(AccessToken, EndsTheSessionWithTheRefreshToken) {
+  QuietClient client;
+  client.account.refresh_token_expires_at = "2098-01-01T00:00:00Z";
+  ASSERT_TRUE(client.log_in());
+  const std::size_t sent = client.server.requests().size();
+  client.clock.set_wall(std::chrono::sys_days(std::chrono::year(2098) / 1 / 1));
+  EXPECT_EQ(client.user.get_access_token(kNeverStops).error(), UserError(UserError::TokenExpired));
+  EXPECT_THAT(client.take_messages(),
+              ElementsAre(R"(ShouldDeactivate { error: "Token has expired, re-authentication required" })"));
+  EXPECT_THAT(client.server.requests(), SizeIs(sent));
+}
+
+TEST(AccessToken, IsRenewedOnceForEveryone) {
+  QuietClient client;
+  client.account.access_token = client.token(400s);
+  client.account.renewed_access_token = client.token(1h);
+  ASSERT_TRUE(client.log_in());
+  client.clock.advance(200s);
+
+  Gate gate;
+  const nlohmann::json renewed = {{"access_token", client.account.renewed_access_token},
+                                  {"refresh_token", "r2"},
+                                  {"refresh_token_expires_at", "2099-01-01T00:00:00Z"}};
+  client.server.on(kRefresh, Reply{.body = renewed.dump(), .hold = gate});
+  std::stop_source stop;
+  std::vector<std::future<Expected<std::string, UserError>>> callers;
+  for (int i = 0; i < 10; ++i) {
+    callers.push_back(std::async([&] { return client.user.get_access_token(stop.get_token()); }));
+  }
+  client.server.wait_for(kRefresh);
+  // Meanwhile nobody else has to wait, and nobody cuts it off: the old refresh token is void by now.
+  EXPECT_TRUE(client.user.installer_id_verify_inner("i", kNeverStops));
+  stop.request_stop();
+  gate.open();
+  for (auto& caller : callers) EXPECT_EQ(caller.get(), client.account.renewed_access_token);
+  EXPECT_THAT(client.server.requests(kRefresh), SizeIs(1));
+  EXPECT_THAT(client.take_messages(), SizeIs(1));  // the dashboard's new authorisation
+}
+
+TEST(AccessToken, GivesWayToTheEndOfTheProcess) {
+  ConnectedClient client;
+  client.account.access_token = client.token(400s);
+  ASSERT_TRUE(client.log_in());
+  client.server.on(kRefresh, Reply{.hold = Gate()});
+  client.clock.advance(120s);  // to the heartbeat, which needs another token
+  client.server.wait_for(kRefresh);
+  auto caller = std::async([&] { return client.user.get_access_token(kNeverStops); });
+  client.runtime.shut_down();
+  EXPECT_EQ(caller.wait_for(10s), std::future_status::ready);
+  EXPECT_FALSE(caller.get());
+  EXPECT_THAT(client.take_messages(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace talvo_sdk::user::v3
