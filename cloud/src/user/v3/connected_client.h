@@ -28,7 +28,7 @@ namespace talvo_sdk::user::v3 {
 
 inline const std::stop_token kNeverStops;
 
-// Writes down what it is told.
+// Writes down what it is told. It can't change the state, which stops no login and no logout.
 class RecordingStateManager final : public endpoint::StateManagerTrait {
  public:
   void set_group_settings(const endpoint::GroupSettings& settings) override {

@@ -30,9 +30,12 @@ TEST(Login, WithUserAccessKeySendsTrimmedIds) {
   const loopback::Request login = client.server.requests().front();
   EXPECT_EQ(login.line(), kAuthenticate);
   EXPECT_EQ(login.header("Authorization"), std::nullopt);
+  EXPECT_EQ(login.header("User-Agent"), "TalvoSdk/unknown/2.0.1");
   EXPECT_EQ(
       login.body,
       R"({"appVersion":"2.0.1","machineName":"HOST","groupId":"AB12","userId":"Agent.One","force":false})");
+
+  EXPECT_TRUE(client.user.activate_user_inner("g", "\xFF", false, kNeverStops));  // no text at all
 
   const std::size_t sent = client.server.requests().size();
   for (const auto& [group, user] : {std::pair("ab-12", "u"), {" ", "u"}, {"g", ""}}) {
@@ -148,7 +151,7 @@ TEST(Login, TellsWhatTheGroupMayUse) {
   ConnectedClient client(DemoAccount("e1", "g1"));
   const std::string stamp = "2025-01-01T00:00:00Z";
   const nlohmann::json metadata = {{"metadata", nlohmann::json::object()}};
-  client.account.settings.erase("ncConfiguration");
+  client.account.settings.erase("ncConfiguration");  // what is left, every group has
   client.account.features = {
       {"accent_translation", metadata}, {"speech_intelligence", metadata}, {"lastUpdatedAt", stamp}};
   auto login = client.log_in();
@@ -159,6 +162,11 @@ TEST(Login, TellsWhatTheGroupMayUse) {
   EXPECT_EQ(login->group.id, "g1");
   EXPECT_THAT(login->supported_model_types, ElementsAre(ModelType::AccentTranslation));
   const types::structs::Settings& settings = login->settings;
+  EXPECT_TRUE(settings.is_outgoing_at_synthesis_ability_enabled);
+  EXPECT_FALSE(settings.is_incoming_at_synthesis_ability_enabled);
+  EXPECT_FALSE(settings.is_incoming_nc_synthesis_ability_enabled);
+  EXPECT_TRUE(settings.is_incoming_se_synthesis_ability_enabled);
+  EXPECT_TRUE(settings.is_hear_your_voice_enabled);
   EXPECT_TRUE(settings.is_speech_intelligence_enabled);
   EXPECT_EQ(settings.outbound_requested_synthesis_state, true);
   EXPECT_EQ(settings.inbound_requested_synthesis_state, true);
