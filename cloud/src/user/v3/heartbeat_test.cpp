@@ -7,10 +7,10 @@
 namespace talvo_sdk::user::v3 {
 namespace {
 
+using namespace std::chrono_literals;
 using loopback::DemoAccount;
 using loopback::Reply;
 using messaging::Messages;
-using std::chrono_literals::operator""s;
 using support::next_message;
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -8,9 +8,9 @@
 namespace talvo_sdk::user::v3 {
 namespace {
 
+using namespace std::chrono_literals;
 using loopback::DemoAccount;
 using loopback::Reply;
-using std::chrono_literals::operator""s;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsSupersetOf;

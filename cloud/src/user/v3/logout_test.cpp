@@ -7,12 +7,11 @@
 namespace talvo_sdk::user::v3 {
 namespace {
 
+using namespace std::chrono_literals;
 using loopback::DemoAccount;
 using loopback::Gate;
 using loopback::Reply;
 using messaging::Messages;
-using std::chrono_literals::operator""h;
-using std::chrono_literals::operator""s;
 using support::next_message;
 using testing::Each;
 using testing::ElementsAre;

@@ -7,7 +7,6 @@
 namespace talvo_sdk::user::v3 {
 namespace {
 
-using messaging::Messages;
 using types::enums::AuthenticationMechanism;
 
 const logging::Logger log("talvo_sdk::user::v3", "UserV3");

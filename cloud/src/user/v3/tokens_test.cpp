@@ -7,10 +7,9 @@
 namespace talvo_sdk::user::v3 {
 namespace {
 
+using namespace std::chrono_literals;
 using loopback::Gate;
 using loopback::Reply;
-using std::chrono_literals::operator""h;
-using std::chrono_literals::operator""s;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
