@@ -47,11 +47,16 @@ class RecordingStateManager final : public endpoint::StateManagerTrait {
   void set_call_metrics_interval(std::chrono::seconds interval) override {
     add(fmt::format("call metrics: {}", interval.count()));
   }
-  void restart_background_workers() override { add("restart workers"); }
+  void restart_background_workers() override {
+    add("restart workers");
+    if (on_restart) on_restart();
+  }
   void stop_background_workers() override { add("stop workers"); }
   void finalize_active_call(bool synchronously) override {
     add(synchronously ? "end call and wait" : "end call");
   }
+
+  std::function<void()> on_restart;
 
   // What has come since the last look.
   std::vector<std::string> calls() {

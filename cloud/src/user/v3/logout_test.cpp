@@ -21,6 +21,7 @@ using testing::IsEmpty;
 const std::string kHeartbeat = "GET /api/v1/app/groups/G1/endpoint/ep-1/heartbeat";
 const std::string kDetails = "GET /api/v2/app/endpoint/ep-1";
 const std::string kEntitlements = "GET /api/v1/app/groups/G1/entitlements";
+const std::string kIdentityLogout = "POST /oauth2/uak/logout";
 const std::string kDeactivated =
     "Deactivate { data: DeactivationEventData { success: true, error_type: UnknownFailure, "
     "message: \"Unknown error:'bye' occurred\" } }";
@@ -36,7 +37,7 @@ TEST(Logout, HappensWhateverTheIdentityServiceAnswers) {
   client.account.access_token = client.token(1h);
   ASSERT_TRUE(client.log_in());
   client.state_manager.calls();
-  client.server.on("POST /oauth2/uak/logout", Reply{.status = 500});
+  client.server.on(kIdentityLogout, Reply{.status = 500});
 
   bool told = false;
   ASSERT_TRUE(client.user.deactivate_user_inner(
@@ -55,7 +56,7 @@ TEST(Logout, HappensWhateverTheIdentityServiceAnswers) {
   EXPECT_THAT(client.state_manager.calls(),
               ElementsAre("end call", "logged out", "settings: , , , ,  , , ", "stop workers"));
   const loopback::Request request = client.server.requests().back();
-  EXPECT_EQ(request.line(), "POST /oauth2/uak/logout");
+  EXPECT_EQ(request.line(), kIdentityLogout);
   EXPECT_EQ(request.body, R"({"access_token":")" + client.account.access_token + R"("})");
   EXPECT_EQ(request.header("Authorization"), std::nullopt);
 
@@ -101,6 +102,23 @@ TEST(Logout, CutsOffAHeartbeat) {
   }
 }
 
+TEST(Logout, WaitsForTheStepThatAHeartbeatIsIn) {
+  ConnectedClient client;
+  ASSERT_TRUE(client.log_in());
+  std::future<UserV3::Result> logout;
+  client.state_manager.on_restart = [&] {
+    logout = std::async([&] { return client.log_out(); });
+    EXPECT_ANY_THROW(client.server.wait_for(kIdentityLogout, 1, 100ms)) << "the logout didn't wait";
+  };
+  client.account.settings["lastUpdatedAt"] = "2025-02-02T00:00:00Z";
+  client.account.serve(client.server);
+  client.clock.advance(120s);
+  client.server.wait_for(kIdentityLogout);
+  ASSERT_TRUE(logout.get());
+  EXPECT_EQ(client.state_manager.calls().back(), "stop workers");
+  EXPECT_EQ(client.take_messages().back(), kDeactivated);
+}
+
 TEST(Logout, EndsTheSessionWithTheNewestToken) {
   ConnectedClient client;
   client.account.access_token = client.token(400s);
@@ -136,7 +154,7 @@ TEST(Logout, ClearsAStoppedLogin) {
     EXPECT_FALSE(login.get());
 
     const bool had_tokens = client.log_out().has_value();
-    EXPECT_EQ(client.server.requests("POST /oauth2/uak/logout").size(), had_tokens ? 1 : 0);
+    EXPECT_EQ(client.server.requests(kIdentityLogout).size(), had_tokens ? 1 : 0);
     EXPECT_EQ(client.user.cached_activate_user_inner(kNeverStops).error(),
               UserError(UserError::NoCachedCredentials));
     EXPECT_THAT(client.take_messages(), Each("PortalAuthUpdate { auth: None }"));
