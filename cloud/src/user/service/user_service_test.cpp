@@ -5,17 +5,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <future>
 #include <random>
 #include <thread>
 
-#include "loopback/demo_account.h"
-#include "support/manual_clock.h"
+#include "support/account_setup.h"
 #include "support/temporary_directory.h"
-#include "utils/json/json.h"
 
 namespace talvo_sdk::user {
 namespace {
@@ -36,53 +33,25 @@ const std::string kDetails = "GET /api/v2/app/endpoint/ep-1";
 const std::string kEntitlements = "GET /api/v1/app/groups/G1/entitlements";
 const std::string kFeedback = "POST /api/v1/app/groups/G1/endpoint/ep-1/feedback";
 
-struct Host {
-  Host() {
-    clock.set_wall(std::chrono::system_clock::now());  // the account's tokens are issued now
-    account.serve(server);
-  }
+struct Host : support::AccountSetup {
   ~Host() { runtime.shut_down(); }
 
-  Result log_in(const std::string& user = "u") {
-    return service.activate_user("G1", user, false, kNeverStops);
-  }
+  Result log_in() { return service.activate_user("G1", "u", false, kNeverStops); }
   Result log_out() { return service.deactivate_user({UserError::UnknownError, "bye"}, kNeverStops); }
 
   // What the host is told of all that has happened since the last call: "Activate true".
   std::vector<std::string> events() {
     std::vector<std::string> events;
-    while (queue->free_slots() < messaging::Queue::kCapacity) {
-      const std::string text = json::debug(*queue->next(kNeverStops));
-      if (text.starts_with("PortalAuthUpdate")) continue;
-      const bool success = text.find("success: true") != text.npos;
-      events.push_back(fmt::format("{} {}", text.substr(0, text.find(' ')), success));
+    for (const std::string& message : take_messages()) {
+      if (message.starts_with("PortalAuthUpdate")) continue;
+      const bool success = message.find("success: true") != message.npos;
+      events.push_back(fmt::format("{} {}", message.substr(0, message.find(' ')), success));
     }
     return events;
   }
 
-  support::ManualClock clock;
-  loopback::Server server;
-  DemoAccount account;
-  const std::shared_ptr<messaging::Queue> queue = std::make_shared<messaging::Queue>();
-  tasks::Runtime runtime{{.clock = clock}};
-  UserService service{runtime, types::enums::Environment::Staging, services(), system_info(),
+  UserService service{runtime, types::enums::Environment::Staging, services(), system_info,
                       messaging::Sender(queue)};
-
- private:
-  services::ServiceTable services() const {
-    services::ServiceTable services;
-    services.replaced = {{services::Service::Account, server.url()},
-                         {services::Service::Identity, server.url()}};
-    return services;
-  }
-
-  // Each host has a user of its own, and so its own entry in the process's key store.
-  static std::shared_ptr<const system_info::SystemInfo> system_info() {
-    static std::atomic<int> number = 0;
-    system_info::SystemInfo info;
-    info.user.user_name = fmt::format("host{}", ++number);
-    return std::make_shared<const system_info::SystemInfo>(std::move(info));
-  }
 };
 
 // ---- Outcomes
@@ -335,7 +304,7 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
   const std::string body = host.server.requests().back().body;
   EXPECT_THAT(body, HasSubstr("name=\"sentiment\"\r\n\r\nfalse\r\n"));
   EXPECT_THAT(body, HasSubstr("name=\"description\"\r\n\r\nüber \"laut\"\r\n"));
-  EXPECT_THAT(body, HasSubstr("name=\"file\"; filename=\"feedback_host"));
+  EXPECT_THAT(body, HasSubstr("name=\"file\"; filename=\"feedback_user"));
   EXPECT_THAT(body, HasSubstr("SystemSummary.json"));
   EXPECT_THAT(body, HasSubstr("TalvoSdk.2025-06-15.log"));
 

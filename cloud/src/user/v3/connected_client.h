@@ -7,20 +7,17 @@
 //   }
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <functional>
 #include <future>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include <fmt/format.h>
 
-#include "loopback/demo_account.h"
 #include "loopback/token.h"
-#include "support/manual_clock.h"
+#include "support/account_setup.h"
 #include "support/next_message.h"
 #include "user/v3/user_v3.h"
 
@@ -74,14 +71,9 @@ class RecordingStateManager final : public endpoint::StateManagerTrait {
   std::vector<std::string> calls_;
 };
 
-struct ConnectedClient {
-  explicit ConnectedClient(loopback::DemoAccount account = loopback::DemoAccount())
-      : account(std::move(account)) {
-    clock.set_wall(std::chrono::system_clock::now());  // the account's tokens are issued now
-    this->account.serve(server);
-  }
+struct ConnectedClient : support::AccountSetup {
+  using AccountSetup::AccountSetup;
   ~ConnectedClient() { runtime.shut_down(); }
-  ConnectedClient(const ConnectedClient&) = delete;
 
   // Serves the account as it now is, logs in and takes the login's news from the queue.
   UserV3::Activation log_in() {
@@ -103,42 +95,9 @@ struct ConnectedClient {
         {{"sub", account.endpoint_id}, {"iat", now.count()}, {"exp", (now + lifetime).count()}});
   }
 
-  // The debug texts of all messages that are there.
-  std::vector<std::string> take_messages() {
-    std::vector<std::string> texts;
-    while (queue->free_slots() < messaging::Queue::kCapacity) {
-      texts.push_back(json::debug(*queue->next(kNeverStops)));
-    }
-    return texts;
-  }
-
-  support::ManualClock clock;
-  loopback::Server server;
-  loopback::DemoAccount account;
-  const std::shared_ptr<messaging::Queue> queue = std::make_shared<messaging::Queue>();
-  const std::shared_ptr<const system_info::SystemInfo> system_info = describe_host();
   RecordingStateManager state_manager;
-  tasks::Runtime runtime{{.clock = clock}};
   UserV3 user{runtime,     types::enums::Environment::Staging, services(),
               system_info, messaging::Sender(queue),           state_manager};
-
- private:
-  // Each client has a user of its own, and so its own entry in the process's key store.
-  static std::shared_ptr<const system_info::SystemInfo> describe_host() {
-    static std::atomic<int> number = 0;
-    system_info::SystemInfo info;
-    info.machine.name = "HOST";
-    info.user.user_name = fmt::format("user{}", ++number);
-    info.app_version = {2, 0, 1};
-    return std::make_shared<const system_info::SystemInfo>(std::move(info));
-  }
-
-  services::ServiceTable services() const {
-    services::ServiceTable services;
-    services.replaced = {{services::Service::Account, server.url()},
-                         {services::Service::Identity, server.url()}};
-    return services;
-  }
 };
 
 }  // namespace talvo_sdk::user::v3
