@@ -71,7 +71,8 @@ std::optional<UserCredential> UserV3::forget_user() {
   return credential;
 }
 
-// The user is logged out whatever the identity service answers.
+// The user is logged out whatever the identity service answers. What a successful reply says stays out of the
+// log: it is free text from a service that knows the tokens.
 void UserV3::end_identity_session(const UserCredential& credential, const std::stop_token& stop) const {
   const std::string& token = credential.access_token.text();
   const auto mechanism = credential.authentication_mechanism;
@@ -79,7 +80,7 @@ void UserV3::end_identity_session(const UserCredential& credential, const std::s
     const auto reply = request_identity<json::Any>(IdentityEndpoint::TokenRevoke,
                                                    OAuth2TokenRevokeRequest{credential.email}, stop, token);
     if (reply) {
-      log.info("User OAuth2 Revoke response: {}", json::debug(*reply));
+      log.info("User OAuth2 Revoke succeeded");
     } else {
       log.error("User OAuth2 Logout failed with err:{}", reply.error().text());
     }
@@ -87,7 +88,7 @@ void UserV3::end_identity_session(const UserCredential& credential, const std::s
   }
   const auto reply = request_identity<json::Any>(IdentityEndpoint::UakLogout, UakLogoutRequest{token}, stop);
   if (reply) {
-    log.info("User Deactivate response: {}", json::debug(*reply));
+    log.info("User Deactivate succeeded");
   } else {
     log.error("User Deactivate failed with err:{}", reply.error().text());
   }
