@@ -1,18 +1,18 @@
 // Threads that start with a task, end with it, and are joined by the next one to end.
 #include "utils/tasks/runtime.h"
 
-#include <cxxabi.h>
 #include <pthread.h>
 #include <signal.h>
 
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <cstdlib>
 #include <mutex>
 #include <optional>
 #include <system_error>
 #include <utility>
+
+#include "utils/tasks/exception_type.h"
 
 namespace talvo_sdk::tasks {
 
@@ -93,15 +93,6 @@ int start_thread(std::size_t stack_size, void* (*main)(void*), void* argument) {
   const int error = pthread_create(&thread, &attributes, main, argument);
   pthread_attr_destroy(&attributes);
   return error;
-}
-
-// The type alone: an exception's text may quote what it choked on, and that may be a secret.
-std::string current_exception_type() {
-  const std::type_info* type = abi::__cxa_current_exception_type();
-  if (type == nullptr) return "unknown";
-  const std::unique_ptr<char, decltype(&std::free)> readable(
-      abi::__cxa_demangle(type->name(), nullptr, nullptr, nullptr), &std::free);
-  return readable ? readable.get() : type->name();
 }
 
 }  // namespace
