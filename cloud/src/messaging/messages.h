@@ -7,7 +7,6 @@
 #pragma once
 
 #include <concepts>
-#include <future>
 #include <optional>
 #include <string>
 #include <utility>
@@ -85,10 +84,8 @@ struct Messages {
 
     void fields(auto& f) { f.debug_only("auth", auth); }
   };
-  // The SDK ends. The actor answers with true when all is saved.
+  // The SDK ends: the last message.
   struct Shutdown {
-    std::promise<bool> tx;
-
     void fields(auto&) {}
   };
 
