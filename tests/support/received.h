@@ -3,8 +3,10 @@
 //   support::Received<int> numbers;
 //   service.on_number([&](int number) { numbers.Add(number); });
 //   EXPECT_THAT(numbers.Await(2), ElementsAre(1, 2));  // whatever has come after ten seconds
+//   EXPECT_TRUE(numbers.AwaitValue(7));
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -27,6 +29,20 @@ class Received {
     std::unique_lock lock(mutex_);
     changed_.wait_for(lock, std::chrono::seconds(10), [&] { return values_.size() >= count; });
     return values_;
+  }
+
+  // False when the value has come fewer times after ten seconds.
+  bool AwaitValue(const T& value, int times = 1) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, std::chrono::seconds(10),
+                             [&] { return std::ranges::count(values_, value) >= times; });
+  }
+
+  std::vector<T> All() { return Await(0); }
+
+  void Clear() {
+    const std::lock_guard lock(mutex_);
+    values_.clear();
   }
 
  private:
