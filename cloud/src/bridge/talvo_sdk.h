@@ -7,6 +7,8 @@
 //
 // Most methods start their work and return at once. The outcome comes as the event that is named beside the
 // method, if any. Failures are told there too; no method throws.
+//
+// All of it is implemented in sdk/.
 #pragma once
 
 #include <cstdint>

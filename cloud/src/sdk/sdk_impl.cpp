@@ -1,0 +1,76 @@
+// Start and end of the cloud half, and its loop.
+#include "sdk/sdk_impl.h"
+
+#include <pthread.h>
+
+#include <chrono>
+#include <stdexcept>
+#include <utility>
+#include <variant>
+
+#include "sdk/log.h"
+
+namespace talvo_sdk::sdk {
+namespace {
+
+using messaging::Messages;
+using namespace std::chrono_literals;
+
+// For saving the session when the SDK ends. What isn't delivered by then stays in the database.
+constexpr auto kLongestShutdown = 10s;
+
+tasks::RuntimeSettings runtime_settings(tasks::Clock& clock) {
+  return {
+      .on_thread_start =
+          [](std::string_view thread) { log.info("Thread '{}'[{}] started", thread, pthread_self()); },
+      .on_thread_end =
+          [](std::string_view thread) { log.info("Thread '{}'[{}] exiting", thread, pthread_self()); },
+      .warn = [](std::string_view text) { untagged_log.text(logging::Level::Warn, text); },
+      .clock = clock,
+  };
+}
+
+}  // namespace
+
+SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTable& services,
+                 const MakeUserService& make_user, tasks::Clock& clock)
+    : config_(std::move(config)),
+      runtime_(runtime_settings(clock)),
+      call_insights_(services, config_.env),
+      user_(make_user(runtime_, messaging::Sender(queue_))),
+      state_(*user_, call_insights_, runtime_.shutdown_token(), saving_.get_token()),
+      loop_(runtime_.start([this](const std::stop_token&) { event_loop(); })) {
+  if (loop_) return;
+  runtime_.shut_down();  // the user service may have tasks already
+  throw std::runtime_error("no thread for the cloud half");
+}
+
+SdkImpl::~SdkImpl() {
+  request_stop();
+  log.info("SdkImpl is being dropped - calling on_app_terminate for cleanup");
+  queue_->post(Messages::Shutdown());
+  if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) saving_.request_stop();
+  loop_.wait();
+  log.info("SdkImpl dropped successfully");
+  logging::shutdown_logging();
+  runtime_.shut_down();
+  const std::unique_lock all_have_left(callers_);
+}
+
+void SdkImpl::request_stop() {
+  runtime_.request_stop();
+}
+
+// The loop heeds no stop: when the SDK ends it first hands on what the engine half has reported.
+void SdkImpl::event_loop() {
+  log.info("Event loop started");
+  for (bool shutdown = false; !shutdown;) {
+    Messages message = *queue_->next({});
+    shutdown = std::holds_alternative<Messages::Shutdown>(message.content);
+    guarded([&] { state_.process_message(std::move(message)); });
+  }
+  queue_->close();
+  loop_ended_.request_stop();
+}
+
+}  // namespace talvo_sdk::sdk
