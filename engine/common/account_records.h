@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "talvo/account.h"
+#include "talvo/requests.h"
 
 namespace talvo {
 
@@ -71,15 +72,8 @@ struct LtConfigurationInternal {
 
 // ---- Logins and heartbeats -------------------------------------------------------------------------------
 
-// The stored enrolment of the user's voice.
-struct SpeakerEnrollmentConfig {
-  std::string enabled_at;
-  std::string speaker_embedding;  // see speaker_identity.h
-  std::string speaker_embedding_model_version;
-};
-
 struct PreferencesInternal {
-  SpeakerEnrollmentConfig speaker_enrollment;
+  SpeakerEnrollmentConfig speaker_enrollment;  // the user's voice; for its embedding see speaker_identity.h
 };
 
 struct SettingsInternal : Settings {

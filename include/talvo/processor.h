@@ -107,15 +107,15 @@ struct ProcessorAttributes {
 
 // ---- The processor ---------------------------------------------------------------------------------------
 
-// Converts one stream of sound, frame by frame, on the thread that calls it. Destroy it on a thread of your
-// own.
+// Converts one stream of sound. It may be destroyed anywhere, also inside its own callback: no callback begins
+// after that.
 class IAudioProcessor {
  public:
   virtual ~IAudioProcessor() = default;
 
-  // Takes frames of any length up to a tenth of a second (longer ones can get lost), one for each frame's
-  // length of time. What comes out is a little older than what goes in, so the first frames are empty; a
-  // frame can also be a few samples longer or shorter than the one that went in.
+  // Takes the next piece of the stream, a tenth of a second at most, at the pace at which it is spoken, and
+  // returns what is ready: nothing at first, then on average as much as went in. The returned samples are
+  // valid until the next call on this processor.
   virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
 };
 

@@ -34,17 +34,6 @@
 
 namespace talvo {
 
-// Converts one stream of sound.
-class TALVO_CPP_API IAudioProcessor {
- public:
-  virtual ~IAudioProcessor();
-
-  // Takes the next piece of the stream, at the pace at which it is spoken, and returns what is ready: nothing
-  // at first, then on average as much as went in. The returned samples are valid until the next call on this
-  // processor.
-  virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
-};
-
 class TALVO_CPP_API ITalvoSdk {
  public:
   virtual ~ITalvoSdk();
