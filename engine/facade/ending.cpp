@@ -1,0 +1,52 @@
+#include "facade/ending.h"
+
+#include <cstdlib>
+#include <exception>
+#include <future>
+#include <mutex>
+
+#include "common/log.h"
+
+namespace talvo {
+namespace {
+
+std::mutex mutex;  // guards the pointee
+
+// Ready when all that was handed over has ended. Never destroyed: hosts may keep an SDK until the very end.
+std::shared_future<void>& Ends() {
+  static auto& ends = *new std::shared_future<void>;
+  return ends;
+}
+
+}  // namespace
+
+void EndOutsideCallbacks(std::function<void()> end) {
+  if (!CallbackScope::Active()) return end();
+  const std::lock_guard lock(mutex);
+  try {
+    // A future keeps its function, which therefore lets go of everything by itself.
+    Ends() = std::async(std::launch::async, [previous = Ends(), end = std::move(end)]() mutable {
+               const CallbackScope not_to_be_waited_for;
+               if (previous.valid()) previous.wait();
+               previous = {};
+               end();
+               end = nullptr;
+             }).share();
+    // Again for each object: the process destroys last what was made first, and these may use what is new.
+    std::atexit(AwaitEnds);
+  } catch (const std::exception& error) {
+    Log().error("EndOutsideCallbacks: An object stays, since no thread can end it: {}", error.what());
+  }
+}
+
+void AwaitEnds() {
+  if (CallbackScope::Active()) return;
+  std::shared_future<void> ends;
+  {
+    const std::lock_guard lock(mutex);
+    ends = Ends();
+  }
+  if (ends.valid()) ends.wait();
+}
+
+}  // namespace talvo

@@ -1,0 +1,67 @@
+#include "facade/processor_request.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "control/catalogue/model_params.h"
+
+namespace talvo {
+namespace {
+
+using Reason = ProcessorRefusal;
+
+void CheckAttributes(const ProcessorAttributes& request) {
+  const AudioAttributes& audio = request.audio_attributes;
+  const auto refuse_if = [](bool wrong, const std::string& text) {
+    if (wrong) throw ProcessorRefused(Reason::kInvalidAttributes, text);
+  };
+  refuse_if(audio.channels != 1 && audio.channels != 2,
+            fmt::format("{} channels, but there must be 1 or 2", audio.channels));
+  refuse_if(audio.cloud_inferencing && audio.sampling_rate == 0, "No sampling rate");
+  refuse_if(request.lt_config && !audio.model_name.empty(), "Both a model name and a translation");
+  refuse_if(!request.lt_config && audio.model_name.empty(), "Neither a model name nor a translation");
+}
+
+xlink::EntitledModel FindEntitledModel(const std::string& name, const cloud_interop::CloudSdkWrapper& cloud) {
+  const auto models = cloud->get_entitled_models({name});
+  const auto model = std::ranges::find(models, name, &xlink::EntitledModel::ml_model_key);
+  if (model == models.end())
+    throw ProcessorRefused(Reason::kNotEntitled, fmt::format("Not entitled to the model '{}'", name));
+  return *model;
+}
+
+}  // namespace
+
+AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& request, const UserSession& user,
+                                               const cloud_interop::CloudSdkWrapper& cloud) {
+  if (!user.IsActive())
+    throw ProcessorRefused(Reason::kNotActivated, "Not Activated, Activate before Creating Processor");
+  CheckAttributes(request);
+
+  const AudioAttributes& audio = request.audio_attributes;
+  AudioProcessorAttributes result{.model_name = audio.model_name,
+                                  .sampling_rate = audio.sampling_rate,
+                                  .channels = audio.channels,
+                                  .lt_config = request.lt_config,
+                                  .remote_inference = audio.cloud_inferencing,
+                                  .audio_pipeline_state_notify = audio.audio_pipeline_state_notify};
+  if (request.lt_config) {
+    if (!user.Has(ModelType::LanguageTranslation))
+      throw ProcessorRefused(Reason::kNotEntitled, "Not entitled to language translation");
+    result.model_type = ModelType::LanguageTranslation;
+  } else {
+    const xlink::EntitledModel model = FindEntitledModel(audio.model_name, cloud);
+    result.model_type = ModelTypeFromModelName(audio.model_name);
+    result.use_pcm16 = audio.cloud_inferencing_params.use_pcm16;
+    result.feature_key = model.feature_key;
+    result.feature_name = model.feature_name;
+    std::ranges::replace(result.feature_name, ' ', '_');
+    result.parent_feature_key = model.parent_feature_key;
+  }
+  if (request.asr_attributes)
+    throw ProcessorRefused(Reason::kInvalidAttributes, "Transcripts are not available");
+  return result;
+}
+
+}  // namespace talvo

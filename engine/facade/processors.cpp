@@ -1,0 +1,128 @@
+#include "facade/processors.h"
+
+#include <algorithm>
+#include <exception>
+#include <functional>
+#include <utility>
+
+#include "audio/raw_audio_processor.h"
+#include "common/uuid.h"
+#include "facade/ending.h"
+
+namespace talvo {
+namespace {
+
+// Minutes of sound. A longer frame is a negative length that was taken for a large one.
+constexpr std::size_t kLongestFrame = 1 << 24;
+
+// Runs a host's function in a callback scope, and no more once its owner has gone. Copies share the function,
+// so that it also goes in such a scope: what it holds may be the last pointer to an SDK.
+template <typename Event>
+std::function<void(Event&&)> AsCallback(std::function<void(Event&&)> function, std::weak_ptr<void> owner) {
+  if (!function) return nullptr;
+  using Function = std::function<void(Event &&)>;
+  const std::shared_ptr<const Function> shared(new Function(std::move(function)), [](const Function* last) {
+    const CallbackScope in_callback;
+    delete last;
+  });
+  return [shared, owner = std::move(owner)](Event&& event) {
+    const CallbackScope in_callback;
+    if (!owner.expired()) (*shared)(std::move(event));
+  };
+}
+
+}  // namespace
+
+// What the host and the SDK share of a processor. Either may close it.
+class Processors::Closable {
+ public:
+  Closable(std::unique_ptr<IAudioProcessor> processor, std::size_t channels)
+      : channels_(channels), processor_(std::move(processor)) {}
+
+  AudioFrame ProcessFrame(const AudioFrame& frame) {
+    const std::lock_guard lock(mutex_);
+    if (!processor_ || frame.frame_count > kLongestFrame) return {};
+    const AudioFrame converted = processor_->ProcessFrame(frame);
+    if (!converted.samples) return {};
+    if (converted.frame_count > 0) {
+      samples_.assign(converted.samples, converted.samples + converted.frame_count * channels_);
+    } else {
+      samples_.assign(frame.frame_count * channels_,
+                      0.0F);  // for hosts that play without looking at the count
+    }
+    return {.samples = samples_.data(), .frame_count = converted.frame_count};
+  }
+
+  // Waits for the processor's threads.
+  void Close() {
+    std::unique_ptr<IAudioProcessor> closed;  // goes after the lock
+    const std::lock_guard lock(mutex_);
+    closed.swap(processor_);
+  }
+
+ private:
+  const std::size_t channels_;
+  std::mutex mutex_;  // held while a frame is converted
+  std::unique_ptr<IAudioProcessor> processor_;
+  std::vector<float> samples_;  // the last frame, which the host may still read when the processor has ended
+};
+
+// What the host holds.
+class Processors::Handle final : public IAudioProcessor {
+ public:
+  Handle(std::shared_ptr<void> owner, std::shared_ptr<Closable> processor)
+      : owner_(std::move(owner)), processor_(std::move(processor)) {}
+
+  ~Handle() override {
+    owner_.reset();
+    EndOutsideCallbacks([processor = std::move(processor_)] { processor->Close(); });
+  }
+
+  AudioFrame ProcessFrame(const AudioFrame& frame) override {
+    try {
+      return processor_->ProcessFrame(frame);
+    } catch (const std::exception&) {  // no memory
+      return {};
+    }
+  }
+
+ private:
+  std::shared_ptr<void> owner_;  // of the callbacks
+  std::shared_ptr<Closable> processor_;
+};
+
+std::unique_ptr<IAudioProcessor> Processors::Create(const InitParamsBase& params,
+                                                    AudioProcessorAttributes attributes) {
+  const auto owner = std::make_shared<char>();
+  attributes.audio_pipeline_state_notify =
+      AsCallback(std::move(attributes.audio_pipeline_state_notify), owner);
+  if (attributes.lt_config)
+    attributes.lt_config->callback = AsCallback(std::move(attributes.lt_config->callback), owner);
+
+  const auto usage = usage_.RegisterStream(uuid_v4(), attributes.feature_key, attributes.parent_feature_key);
+  std::shared_ptr<Closable> processor;
+  try {
+    processor = std::make_shared<Closable>(std::make_unique<RawAudioProcessor>(params, attributes, usage),
+                                           attributes.channels);
+  } catch (...) {
+    usage->ended = true;
+    throw;
+  }
+  const std::lock_guard lock(mutex_);
+  std::erase_if(living_, [](const auto& other) { return other.expired(); });
+  living_.push_back(processor);
+  return std::make_unique<Handle>(owner, processor);
+}
+
+void Processors::CloseAll() {
+  std::vector<std::weak_ptr<Closable>> last;
+  {
+    const std::lock_guard lock(mutex_);
+    last.swap(living_);
+  }
+  for (const auto& living : last) {
+    if (const auto processor = living.lock()) processor->Close();
+  }
+}
+
+}  // namespace talvo

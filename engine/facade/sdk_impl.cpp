@@ -1,0 +1,135 @@
+// The SDK's start, its end, and what it makes of the cloud half's events.
+#include "facade/sdk_impl.h"
+
+#include <chrono>
+#include <stdexcept>
+#include <utility>
+
+#include "common/files.h"
+#include "common/log.h"
+#include "facade/ending.h"
+#include "facade/telemetry.h"
+
+namespace talvo {
+namespace {
+
+using namespace std::chrono_literals;
+using xlink::TelemetryEventType;
+
+constexpr auto kUsagePeriod = 60s;
+
+AppInitParams Normalised(AppInitParams params) {
+  if (params.dyn_models_dir.empty()) params.dyn_models_dir = fs::join(params.storage_dir, ".dynamic_models");
+  if (params.microphone_name.empty()) params.microphone_name = "Talvo Microphone";
+  if (params.speaker_name.empty()) params.speaker_name = "Talvo Speaker";
+  return params;
+}
+
+}  // namespace
+
+// ---- Start and end ---------------------------------------------------------------------------------------
+
+std::shared_ptr<SdkImpl> SdkImpl::Create(AppInitParams params, const NewSdk& new_sdk) {
+  if (CallbackScope::Active()) throw std::runtime_error("An SDK can't be created inside a callback");
+  AwaitEnds();
+  return {new SdkImpl(std::move(params), new_sdk), End};
+}
+
+SdkImpl::SdkImpl(AppInitParams params, const NewSdk& new_sdk)
+    : params_(Normalised(std::move(params))),
+      cloud_(new_sdk, params_),
+      machine_info_(TALVO_VERSION),
+      user_([this, gate = gate_] {
+        const auto inside = gate->Enter();
+        return inside ? cloud_->get_access_token() : std::string();
+      }),
+      processors_(usage_),
+      usage_timer_(dispatcher_) {
+  if (!fs::safe_create_dir(params_.dyn_models_dir))
+    Log().warn("Failed to create dyn_models_dir '{}'", params_.dyn_models_dir);
+  cloud_.SetEventCallbacks(dispatcher_, MakeEventCallbacks());
+  cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::ApplicationStart),
+                               telemetry_helpers::BuildApplicationStartTelemetry(machine_info_));
+  usage_timer_.Invoke([this] { FlushRawUsage(); }, kUsagePeriod);
+  thread_.emplace("TalvoSdkImplTd", [this] {
+    const CallbackScope in_callback;
+    dispatcher_.Run();
+  });
+}
+
+// Also called on the SDK thread and on threads of a processor, in host's callbacks.
+void SdkImpl::End(SdkImpl* sdk) {
+  sdk->RequestStop();
+  EndOutsideCallbacks([sdk] {
+    sdk->Stop();
+    delete sdk;
+  });
+}
+
+// No callback begins after this, and no operation waits for long.
+void SdkImpl::RequestStop() {
+  dispatcher_.Stop();
+  activations_.End();
+  deactivations_.End();
+  feedbacks_.End();
+  cloud_->request_stop();
+}
+
+void SdkImpl::Stop() {
+  gate_->Close();
+  AwaitEnds();
+  processors_.CloseAll();
+  thread_.reset();
+  FlushRawUsage();
+}
+
+// ---- Events ----------------------------------------------------------------------------------------------
+
+cloud_interop::EventCallbacks SdkImpl::MakeEventCallbacks() {
+  const AppSdkEvents& host = params_.events;
+  return {.installer_id_verify = host.installer_id_verify_notify,
+          .activation = [this](const auto& login) { HandleActivationEvent(login); },
+          .send_passcode = host.send_passcode_notify,
+          .deactivation = [this](const auto& logout) { HandleDeactivationEvent(logout); },
+          .heartbeat = [this](const auto& heartbeat) { HandleHeartbeatEvent(heartbeat); },
+          .health_check = host.health_check_notify,
+          .feedback = [this](const auto& feedback) { HandleFeedbackEvent(feedback); },
+          .onboarding = host.onboarding_notify,
+          .auto_update = host.auto_update_notify,
+          .call_list = host.call_list_notify,
+          .call_insights = host.call_insights_notify,
+          .call_insights_update = host.call_insights_update_notify};
+}
+
+void SdkImpl::HandleActivationEvent(const ActivationEventDataInternal& login) {
+  if (login.result.success) user_.Begin(login);
+  activations_.Deliver(login);
+  if (params_.events.activation_notify) params_.events.activation_notify(login);
+}
+
+void SdkImpl::HandleDeactivationEvent(const DeactivationEventData& logout) {
+  if (logout.success) user_.End();
+  deactivations_.Deliver(logout);
+  if (params_.events.deactivation_notify) params_.events.deactivation_notify(logout);
+}
+
+void SdkImpl::HandleHeartbeatEvent(const HeartbeatEventDataInternal& heartbeat) {
+  user_.Refresh(heartbeat);
+  if (params_.events.heartbeat_notify) params_.events.heartbeat_notify(heartbeat);
+}
+
+void SdkImpl::HandleFeedbackEvent(const FeedbackEventData& feedback) {
+  feedbacks_.Deliver(feedback);
+  if (params_.events.feedback_notify) params_.events.feedback_notify(feedback);
+}
+
+void SdkImpl::FlushRawUsage() {
+  const std::vector<RawUsageStreamEntry> streams = usage_.Snapshot();
+  if (!streams.empty()) {
+    cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::RawUsageEvent),
+                                 telemetry_helpers::BuildRawUsageTelemetry(streams));
+  }
+  usage_.PurgeEnded();
+}
+
+}  // namespace talvo

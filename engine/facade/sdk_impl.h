@@ -1,0 +1,123 @@
+// The SDK as its host sees it: passes the host's requests to the cloud half and the audio processors, and
+// tells the host on the SDK thread what came of them.
+//
+// Every operation runs in Call(), which lets the SDK end while other threads are inside, and keeps exceptions
+// from the host. What the cloud half reports arrives at the Handle... functions on the SDK thread.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/dispatcher.h"
+#include "common/machine_info.h"
+#include "common/threads.h"
+#include "common/timers.h"
+#include "control/metering/raw_usage.h"
+#include "facade/cloud_sdk_wrapper.h"
+#include "facade/gate.h"
+#include "facade/next_event.h"
+#include "facade/process_share.h"
+#include "facade/processor_request.h"
+#include "facade/processors.h"
+#include "facade/user_session.h"
+#include "talvo/sdk.h"
+
+namespace talvo {
+
+class SdkImpl final : public ITalvoAppSdk {
+ public:
+  using NewSdk = cloud_interop::CloudSdkWrapper::NewSdk;
+
+  // An SDK that runs, and ends with its last pointer, wherever that goes. Throws std::runtime_error.
+  static std::shared_ptr<SdkImpl> Create(AppInitParams params, const NewSdk& new_sdk = xlink::new_sdk);
+
+  // Also tells why there is no processor.
+  std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes,
+                                                        ProcessorRefusal& refusal);
+
+  // ---- ITalvoSdk
+  void Synthesis(const SynthesisParams& params) override;
+  void CachedActivateUserAsync() override;
+  ActivationEventData CachedActivateUser() override;
+  void ActivateUserAsync(const std::string& group_id, const std::string& user_id, bool force) override;
+  ActivationEventData ActivateUser(const std::string& group_id, const std::string& user_id,
+                                   bool force) override;
+  SdkResult ActivateApiKey(const std::string& api_key) override;
+  void DeactivateUserAsync() override;
+  DeactivationEventData DeactivateUser() override;
+  void SubmitFeedbackAsync(bool satisfied, const std::string& description) override;
+  FeedbackEventData SubmitFeedback(bool satisfied, const std::string& description) override;
+  std::string GetVersion() override;
+  std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes) override;
+
+  // ---- ITalvoAppSdk
+  void InstallerIdVerifyAsync(const std::string& installer_id) override;
+  void AutoActivateUserAsync(bool force) override;
+  ActivationEventData AutoActivateUser(bool force) override;
+  void SendTelemetryEvent(std::uint8_t event_type, const std::string& json) override;
+  std::string GetProxyForURL(const std::string& url) override;
+  void UpdatePreference(const PreferenceUpdate& update) override;
+  void SendEmailPasscodeAsync(const std::string& email) override;
+  void VerifyEmailPasscodeAsync(const std::string& passcode, bool force) override;
+  void OAuth2Authenticate(const OAuth2Config& config) override;
+  void SubmitOnboardingFormAsync(const OnboardingForm& form) override;
+  std::uint8_t GetPortalVersion() override;
+  void GetCallListAsync(std::uint32_t page_size) override;
+  void GetCallInsightsAsync(const std::string& call_id) override;
+  void UpdateCallInsightsAsync(const std::string& call_id, const UpdateCallInsightsData& changes) override;
+  void SetLtDisplayTranslationLatency(bool display) override;
+
+ private:
+  SdkImpl(AppInitParams params, const NewSdk& new_sdk);
+  ~SdkImpl() override = default;
+
+  // ---- The end. RequestStop() returns at once, Stop() when no thread is left that knows the object.
+  static void End(SdkImpl* sdk);
+  void RequestStop();
+  void Stop();
+
+  // ---- Operations
+  using Refusal = std::optional<SdkResult>;  // what speaks against the host's request, if anything does
+
+  template <typename Body>
+  auto Call(const Body& body) noexcept;
+  template <typename Event>
+  void Answer(const std::function<void(const Event&)>& callback, const Refusal& refusal);
+  template <typename Event>
+  Event Await(NextEvent<Event>& events, const std::function<Refusal()>& request);
+
+  // `request` has the cloud half begin a login of some kind.
+  Refusal LogIn(const std::function<void()>& request);
+  void LogInAsync(const std::function<void()>& request);
+  ActivationEventData LogInAndWait(const std::function<void()>& request);
+  Refusal LogInWithApiKey(const std::string& api_key);
+  Refusal LogOut();
+
+  // ---- On the SDK thread
+  cloud_interop::EventCallbacks MakeEventCallbacks();
+  void HandleActivationEvent(const ActivationEventDataInternal& login);
+  void HandleDeactivationEvent(const DeactivationEventData& logout);
+  void HandleHeartbeatEvent(const HeartbeatEventDataInternal& heartbeat);
+  void HandleFeedbackEvent(const FeedbackEventData& feedback);
+  void FlushRawUsage();
+
+  // In the order in which they start. They end in the opposite one.
+  const AppInitParams params_;
+  const std::shared_ptr<Gate> gate_ = std::make_shared<Gate>();
+  Dispatcher dispatcher_;
+  const ProcessShare process_share_;
+  cloud_interop::CloudSdkWrapper cloud_;
+  const MachineInfo machine_info_;
+  UserSession user_;
+  RawUsageTracker usage_;
+  Processors processors_;
+  NextEvent<ActivationEventData> activations_;
+  NextEvent<DeactivationEventData> deactivations_;
+  NextEvent<FeedbackEventData> feedbacks_;
+  RecurringTimer usage_timer_;
+  std::optional<Thread> thread_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,288 @@
+// The SDK on a cloud half that the tests play and on the stand-in for the conversion servers, which halves
+// the sound. Most of it is about hosts that let go of things at the worst moment.
+#include "facade/sdk_impl.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "audio/remote_sdk_wrapper.h"
+#include "facade/ending.h"
+#include "facade/mock_cloud.h"
+#include "models/test_models.h"
+#include "ostrell/test_hooks.h"
+#include "support/event.h"
+#include "support/received.h"
+#include "support/temporary_directory.h"
+
+namespace talvo {
+namespace {
+
+using test::MockCloud;
+using testing::Each;
+using testing::ElementsAre;
+using testing::MatchesRegex;
+using testing::NiceMock;
+using testing::Return;
+
+class SdkImplTest : public testing::Test {
+ protected:
+  SdkImplTest() {
+    params_.storage_dir = directory_.path();
+    cloud_->login.supported_model_types = {xlink::ModelType::LanguageTranslation};
+    cloud_->login.settings.nc_remote_inferencing_sip_endpoint = "sip.example.com";
+    attributes_.audio_attributes = {.sampling_rate = 16000, .model_name = "nc"};
+  }
+
+  std::shared_ptr<SdkImpl> Create() {
+    return SdkImpl::Create(params_, [this](const auto&) { return std::move(owned_cloud_); });
+  }
+
+  std::shared_ptr<SdkImpl> CreateAndLogIn() {
+    auto sdk = Create();
+    EXPECT_TRUE(sdk->ActivateApiKey("key").success);
+    return sdk;
+  }
+
+  const support::TemporaryDirectory directory_;
+  std::unique_ptr<NiceMock<MockCloud>> owned_cloud_ = std::make_unique<NiceMock<MockCloud>>();
+  NiceMock<MockCloud>* const cloud_ = owned_cloud_.get();
+  AppInitParams params_;
+  ProcessorAttributes attributes_;
+};
+
+// ---- The main road ---------------------------------------------------------------------------------------
+
+TEST_F(SdkImplTest, ConvertsSoundForALoggedInUserUntilItEnds) {
+  support::Received<PipelineState> states;
+  attributes_.audio_attributes.channels = 2;
+  attributes_.audio_attributes.audio_pipeline_state_notify = [&](PipelineState state) { states.Add(state); };
+  auto sdk = CreateAndLogIn();
+  const auto processor = sdk->CreateAudioProcessor(attributes_);
+  ASSERT_TRUE(processor);
+  ASSERT_THAT(states.Await(2), ElementsAre(PipelineState::TRYING, PipelineState::RUNNING));
+
+  const std::vector<float> samples(640, 0.5F);
+  EXPECT_EQ(processor->ProcessFrame({samples.data(), static_cast<std::size_t>(-1)}).frame_count, 0U);
+  const AudioFrame converted = processor->ProcessFrame({samples.data(), 320});
+  ASSERT_EQ(converted.frame_count, 320U);
+  sdk.reset();
+  EXPECT_THAT(std::vector(converted.samples, converted.samples + 640), Each(0.25F));
+  EXPECT_EQ(processor->ProcessFrame({samples.data(), 320}).frame_count, 0U);
+}
+
+TEST_F(SdkImplTest, TellsTheServicesOfItsStartAndOfTheSoundThatWasConverted) {
+  support::Received<std::string> telemetry;
+  ON_CALL(*cloud_, send_telemetry_event).WillByDefault([&](std::uint8_t type, const std::string& json) {
+    telemetry.Add(std::to_string(type) + json);
+  });
+  params_.models_dir = test::PackagedModels();
+  attributes_.audio_attributes.cloud_inferencing = false;
+  auto sdk = CreateAndLogIn();
+  const std::vector<float> samples(320);
+  const auto processor = sdk->CreateAudioProcessor(attributes_);
+  ASSERT_TRUE(processor);
+  processor->ProcessFrame({samples.data(), 320});
+  sdk.reset();
+  const std::vector<std::string> events = telemetry.Await(2);
+  ASSERT_EQ(events.size(), 2U);
+  EXPECT_THAT(events[0],
+              MatchesRegex(R"(0\{"name":"ApplicationStart","data":\{"username":".+","deviceId":".+"\}\})"));
+  EXPECT_THAT(
+      events[1],
+      MatchesRegex(R"(16\{"eventType":"RAW_USAGE","usage":\{"streams":\[\{"streamId":".+","featureKey":"f",)"
+                   R"("parentFeatureKey":"","modelType":"nc","durationUs":20000,"ended":true\}\]\}\})"));
+}
+
+TEST_F(SdkImplTest, GivesLoginsAndHeartbeatsToTheConversionServers) {
+  const RemoteSDKWrapper& servers = RemoteSDKWrapper::GetInstance();
+  ON_CALL(*cloud_, get_access_token).WillByDefault(Return("token"));
+  cloud_->login.user.id = "u1";
+  support::Event heard;
+  params_.events.heartbeat_notify = [&](const auto&) { heard.set(); };
+  auto sdk = CreateAndLogIn();
+  EXPECT_EQ(servers.GetAuthContext().user_id, "u1");
+  EXPECT_EQ(servers.GetAuthContext().access_token, "token");
+  EXPECT_EQ(servers.Resolve(ModelType::NoiseCancellation), InferenceType::Remote);
+  cloud_->events->heartbeat_event_notify({});
+  ASSERT_TRUE(heard.wait());
+  EXPECT_EQ(servers.Resolve(ModelType::NoiseCancellation), InferenceType::Local);
+}
+
+// ---- Refusals --------------------------------------------------------------------------------------------
+
+bool Refused(const SdkResult& result, const std::string& message) {
+  return !result.success && result.error_type == SdkErrorType::BAD_REQUEST && result.message == message;
+}
+
+TEST_F(SdkImplTest, LogsInAndOutInTurns) {
+  support::Received<std::string> events;
+  params_.events.activation_notify = [&](const ActivationEventData& login) {
+    events.Add("in " + login.result.message);
+  };
+  params_.events.deactivation_notify = [&](const SdkResult& logout) { events.Add("out " + logout.message); };
+  const auto sdk = Create();
+  EXPECT_TRUE(Refused(sdk->DeactivateUser(), "User is not activated"));
+  EXPECT_TRUE(sdk->ActivateUser("g", "u", false).result.success);
+  EXPECT_TRUE(Refused(sdk->ActivateUser("g", "u", false).result, "User is already activated"));
+  EXPECT_TRUE(Refused(sdk->ActivateApiKey("key"), "User is already activated"));
+  sdk->AutoActivateUserAsync(true);
+  EXPECT_TRUE(sdk->SubmitFeedback(true, "good").success);
+  EXPECT_TRUE(sdk->DeactivateUser().success);
+  sdk->DeactivateUserAsync();
+  EXPECT_THAT(events.Await(4),
+              ElementsAre("in ", "in User is already activated", "out ", "out User is not activated"));
+}
+
+TEST_F(SdkImplTest, AnswersInsideCallbacksWithoutWaiting) {
+  std::shared_ptr<SdkImpl> sdk;
+  support::Received<std::string> answers;
+  params_.events.activation_notify = [&](const auto&) {
+    answers.Add(sdk->DeactivateUser().message);
+    answers.Add(sdk->CachedActivateUser().result.message);
+    answers.Add(sdk->SubmitFeedback(true, "").success ? "sent" : "not sent");
+    sdk->DeactivateUserAsync();
+  };
+  params_.events.deactivation_notify = [&](const auto&) {
+    answers.Add(sdk->ActivateApiKey("key").success ? "again" : "never again");
+    try {
+      Create();
+    } catch (const std::runtime_error& error) {
+      answers.Add(error.what());
+    }
+  };
+  sdk = Create();
+  sdk->ActivateUserAsync("g", "u", false);
+  const std::string not_here = "Synchronous call on the SDK thread";
+  EXPECT_THAT(answers.Await(5), ElementsAre(not_here, not_here, "not sent", "again",
+                                            "An SDK can't be created inside a callback"));
+}
+
+TEST_F(SdkImplTest, RefusesProcessors) {
+  const auto sdk = Create();
+  const auto refusal = [&](const auto& change) {
+    ProcessorAttributes attributes = attributes_;
+    change(attributes);
+    ProcessorRefusal refusal;
+    const auto processor = sdk->CreateAudioProcessor(attributes, refusal);
+    EXPECT_EQ(processor == nullptr, refusal != ProcessorRefusal::kNone);
+    return refusal;
+  };
+  const auto nothing = [](auto&) {};
+  const auto translate = [](auto& attributes) {
+    attributes.audio_attributes.model_name.clear();
+    attributes.lt_config.emplace();
+  };
+  EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNotActivated);
+  ASSERT_TRUE(sdk->ActivateApiKey("key").success);
+  EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNone);
+  EXPECT_EQ(refusal(translate), ProcessorRefusal::kNone);
+  using Wrong = std::function<void(ProcessorAttributes&)>;
+  for (const Wrong& wrong : {
+           Wrong([](auto& attributes) { attributes.audio_attributes.channels = 0; }),
+           Wrong([](auto& attributes) { attributes.audio_attributes.channels = 3; }),
+           Wrong([](auto& attributes) { attributes.audio_attributes.sampling_rate = 0; }),
+           Wrong([](auto& attributes) { attributes.audio_attributes.model_name.clear(); }),
+           Wrong([](auto& attributes) { attributes.lt_config.emplace(); }),
+           Wrong([](auto& attributes) { attributes.asr_attributes.emplace(); }),
+       }) {
+    EXPECT_EQ(refusal(wrong), ProcessorRefusal::kInvalidAttributes);
+  }
+  EXPECT_EQ(refusal([](auto& attributes) { attributes.audio_attributes.cloud_inferencing = false; }),
+            ProcessorRefusal::kFailed);  // no model file
+  ON_CALL(*cloud_, get_entitled_models).WillByDefault(Return(std::vector<xlink::EntitledModel>()));
+  EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNotEntitled);
+  cloud_->events->heartbeat_event_notify({});
+  while (refusal(translate) == ProcessorRefusal::kNone) std::this_thread::yield();
+  EXPECT_EQ(refusal(translate), ProcessorRefusal::kNotEntitled);
+}
+
+TEST_F(SdkImplTest, TellsWhyItCantStart) {
+  const auto create = [&] {
+    SdkImpl::Create(params_, [](const auto&) { return talvo_sdk::Unexpected<std::string>("bad file"); });
+  };
+  EXPECT_THAT(create, testing::ThrowsMessage<std::runtime_error>("bad file"));
+}
+
+// ---- Ends ------------------------------------------------------------------------------------------------
+
+class EndTest : public SdkImplTest {
+ protected:
+  // When this returns, whatever was let go of has ended.
+  void ExpectEnd() {
+    AwaitEnds();
+    EXPECT_TRUE(cloud_life_.expired());
+  }
+
+  const std::weak_ptr<void> cloud_life_ = cloud_->life;
+  std::shared_ptr<SdkImpl> sdk_;
+  std::unique_ptr<IAudioProcessor> processor_;
+};
+
+TEST_F(EndTest, OnTheSdkThread) {
+  support::Event dropped;
+  int calls = 0;
+  params_.events.activation_notify = [&](const auto&) {
+    ++calls;
+    cloud_->events->activation_event_notify({});  // comes too late
+    sdk_.reset();
+    dropped.set();
+  };
+  sdk_ = Create();
+  sdk_->ActivateUserAsync("g", "u", false);
+  ASSERT_TRUE(dropped.wait());
+  ExpectEnd();
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_F(EndTest, InACallbackOfAProcessor) {
+  support::Event created, dropped;
+  attributes_.audio_attributes.audio_pipeline_state_notify = [&](PipelineState) {
+    if (!created.wait() || !sdk_) return;
+    sdk_.reset();
+    processor_.reset();
+    dropped.set();
+  };
+  sdk_ = CreateAndLogIn();
+  processor_ = sdk_->CreateAudioProcessor(attributes_);
+  created.set();
+  ASSERT_TRUE(dropped.wait());
+  ExpectEnd();
+}
+
+TEST_F(EndTest, WithTheCallbackThatHeldTheLastPointer) {
+  sdk_ = CreateAndLogIn();
+  attributes_.audio_attributes.audio_pipeline_state_notify = [sdk = sdk_](PipelineState) {};
+  processor_ = sdk_->CreateAudioProcessor(attributes_);
+  attributes_ = {};
+  sdk_.reset();
+  EXPECT_FALSE(cloud_life_.expired());
+  processor_.reset();
+  ExpectEnd();
+}
+
+TEST_F(EndTest, WhileOthersWaitForAnswersThatNeverCome) {
+  support::Event login_began, feedback_began, key_began, stopped;
+  ON_CALL(*cloud_, request_stop).WillByDefault([&] { stopped.set(); });
+  ON_CALL(*cloud_, activate_user).WillByDefault([&] { login_began.set(); });
+  ON_CALL(*cloud_, submit_feedback).WillByDefault([&] { feedback_began.set(); });
+  ON_CALL(*cloud_, activate_api_key).WillByDefault([&](const auto&) {
+    key_began.set();
+    stopped.wait();
+    return xlink::ActivationEventData();
+  });
+  sdk_ = Create();
+  SdkImpl& sdk = *sdk_;
+  auto login = std::async([&] { return sdk.ActivateUser("g", "u", false).result.success; });
+  auto feedback = std::async([&] { return sdk.SubmitFeedback(true, "").success; });
+  auto key = std::async([&] { return sdk.ActivateApiKey("key").success; });
+  ASSERT_TRUE(login_began.wait() && feedback_began.wait() && key_began.wait());
+  sdk_.reset();
+  EXPECT_FALSE(login.get() || feedback.get() || key.get());
+  ExpectEnd();
+}
+
+}  // namespace
+}  // namespace talvo
