@@ -21,6 +21,8 @@ template <typename... Functions>
 struct Overloaded : Functions... {
   using Functions::operator()...;
 };
+template <typename... Functions>
+Overloaded(Functions...) -> Overloaded<Functions...>;  // clang needs to be told
 
 std::string file_name(const types::structs::ModelInfo& model) {
   if (!model.destination_path) return {};

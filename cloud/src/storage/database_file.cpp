@@ -68,8 +68,8 @@ void remove_broken(const fs::path& path, const SqliteError& reason) {
     log.warn("Connection test failed. Assuming database is corrupted, will delete and recreate");
   }
   std::error_code error;
-  fs::remove(path.native() + "-journal",
-             error);  // first: left alone it would be played back into the new file
+  // The journal goes first: left behind it would be taken for the new file's.
+  fs::remove(path.native() + "-journal", error);
   fs::remove(path, error);
   if (error) {
     log.error("Failed to remove {} database file: {}", may_not_be_read(reason) ? "unreadable" : "corrupted",

@@ -199,7 +199,7 @@ TEST_F(Storage, NeverCommitsHalfATransaction) {
 }
 
 TEST_F(Storage, TellsWhyThereIsNoDatabase) {
-  std::ofstream(directory_.path() / "file");
+  std::ofstream(directory_.path() / "file") << "x";
   const auto below_a_file = SqliteStorage::open(directory_.path() / "file" / "x");
   EXPECT_EQ(below_a_file.error().text(),
             "Database initialization failed: Failed to create config directory: Not a directory");
