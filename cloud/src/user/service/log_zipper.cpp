@@ -43,8 +43,9 @@ std::string archive_name(const std::string& user_name, tasks::Clock::WallTime no
 
 PrivateDirectory::PrivateDirectory() {
   std::error_code error;
-  std::string name = fs::temp_directory_path(error) / "talvo-feedback-XXXXXX";
-  if (mkdtemp(name.data())) path_ = name;
+  const fs::path parent = fs::temp_directory_path(error);
+  std::string name = parent / "talvo-feedback-XXXXXX";
+  if (!error && mkdtemp(name.data())) path_ = name;
 }
 
 PrivateDirectory::~PrivateDirectory() {
@@ -55,17 +56,19 @@ PrivateDirectory::~PrivateDirectory() {
 Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,
                                                    const fs::path& logs_dir, const fs::path& output_dir,
                                                    tasks::Clock::WallTime now, const std::stop_token& stop) {
-  const auto zip_failed = [](const log_archive::ZipLogError& error) {
-    return UserError(UserError::ZipUtilError, error.text());
-  };
-  log_archive::ZipFile zip{.logs_directory = {logs_dir},
-                           .system_info_file = write_system_summary(system_info, output_dir)};
-  if (const auto found = zip.initialize(); !found) return Unexpected<UserError>(zip_failed(found.error()));
+  if (output_dir.empty()) return Unexpected<UserError>({UserError::Io, "No temporary directory"});
+  const std::optional<fs::path> summary = write_system_summary(system_info, output_dir);
+  log_archive::ZipFile zip{.logs_directory = {logs_dir}, .system_info_file = summary};
+  if (const auto found = zip.initialize(); !found) {
+    // What the user has to say is worth sending without logs.
+    log.warn("No logs for the feedback: {}", found.error().text());
+    if (summary) zip.sorted_log_files = {*summary};
+  }
 
   const fs::path archive = output_dir / archive_name(system_info.user.user_name, now);
   for (std::size_t files = kMostFiles; files > 0; files /= 2) {
     const auto written = zip.create_zip_archive(archive, files, stop);
-    if (!written) return Unexpected<UserError>(zip_failed(written.error()));
+    if (!written) return Unexpected<UserError>({UserError::ZipUtilError, written.error().text()});
     std::error_code error;
     if (fs::file_size(archive, error) <= kLargestArchive) return archive;
   }

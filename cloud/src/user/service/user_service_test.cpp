@@ -292,7 +292,9 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
     return host.service.submit_feedback(false, "über \"laut\"", logs.path(), kNeverStops);
   };
 
-  EXPECT_EQ(submit().error().text(), "No log files found in provided directories");
+  EXPECT_TRUE(submit()) << "there are no logs yet";
+  EXPECT_THAT(host.server.requests().back().body, HasSubstr("SystemSummary.json"));
+
   std::ofstream(logs.path() / "TalvoSdk.2025-06-15.log") << "line";
   fs::perms permissions{};
   host.server.on(kFeedback, [&](const auto&) {
@@ -318,9 +320,12 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
   EXPECT_GT(size, 2'200'000);
   EXPECT_LT(size, 2'300'000);
 
-  EXPECT_THAT(host.events(), ElementsAre("Feedback false", "Feedback true", "Feedback false"));
+  EXPECT_THAT(host.events(), ElementsAre("Feedback true", "Feedback true", "Feedback false"));
   EXPECT_THAT(files_in(temporary.path()), IsEmpty());
   EXPECT_EQ(files_in(logs.path()).size(), 13);
+
+  setenv("TMPDIR", "/nowhere", 1);
+  EXPECT_EQ(submit().error(), UserError(UserError::Io, "No temporary directory"));
   unsetenv("TMPDIR");
 }
 
