@@ -23,7 +23,6 @@ using loopback::Reply;
 using std::chrono::steady_clock;
 using testing::HasSubstr;
 using testing::Not;
-using std::chrono_literals::operator""s;
 
 const std::string kHeartbeat = "GET /api/v1/app/groups/G1/endpoint/ep-1/heartbeat";
 
@@ -107,7 +106,7 @@ TEST(Session, EndsAtOnceWithTheSdk) {
     sdk.server.wait_for(request);
     const auto start = steady_clock::now();
     sdk.sdk.reset();
-    EXPECT_LT(steady_clock::now() - start, 5s);
+    EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(5));
   }
 }
 

@@ -11,6 +11,7 @@
 #include <random>
 #include <thread>
 
+#include "loopback/token.h"
 #include "support/account_setup.h"
 #include "support/temporary_directory.h"
 
@@ -30,7 +31,6 @@ using Result = UserTrait::Result;
 const std::stop_token kNeverStops;
 const std::string kAuthenticate = "POST /api/v1/app/endpoint/authenticate";
 const std::string kDetails = "GET /api/v2/app/endpoint/ep-1";
-const std::string kEntitlements = "GET /api/v1/app/groups/G1/entitlements";
 const std::string kFeedback = "POST /api/v1/app/groups/G1/endpoint/ep-1/feedback";
 
 struct Host : support::AccountSetup {
@@ -248,8 +248,12 @@ TEST(UserService, KeepsOneUserWhateverTheHostDoes) {
 
 TEST(UserService, DoesNothingForAUserWhoseLoginFailed) {
   Host host;
+  host.account.access_token = loopback::token_for("ep-1", std::chrono::minutes(1));  // renewed on the way
+  host.account.serve(host.server);
   log_in_halfway(host);
-  host.events();
+  EXPECT_THAT(host.take_messages(), ElementsAre(StartsWith("PortalAuthUpdate { auth: Some("),
+                                                "PortalAuthUpdate { auth: None }", StartsWith("Activate")));
+
   const std::size_t sent = host.server.requests().size();
   const UserError refusal(UserError::UnknownError, "Not authenticated");
   UserService& service = host.service;
