@@ -1,0 +1,60 @@
+#include "audio_frame.h"
+
+#include <utility>
+
+#include "definitions.h"
+
+namespace nb = nanobind;
+
+namespace talvo::python {
+
+PyAudioFrame::PyAudioFrame(Array array)
+    : array_(std::move(array)), samples_(array_.data(), array_.size()), frame_count_(array_.size()) {
+  if (array_.device_type() != nb::device::cpu::value)
+    throw nb::type_error("the samples are not in the main memory");
+}
+
+PyAudioFrame::PyAudioFrame(const AudioFrame& converted, std::size_t channels)
+    : converted_(converted.samples, converted.samples + converted.frame_count * channels),
+      samples_(converted_),
+      frame_count_(converted.frame_count) {}
+
+namespace {
+
+// The samples as bytes: memoryview(frame).
+int GetBuffer(PyObject* self, Py_buffer* view, int flags) {
+  static const float nothing = 0;
+  if (!nb::inst_ready(self)) {
+    PyErr_SetString(PyExc_BufferError, "the frame has no samples yet");
+    return -1;
+  }
+  const std::span<const float> samples = nb::inst_ptr<PyAudioFrame>(self)->Samples();
+  void* const data = const_cast<float*>(samples.empty() ? &nothing : samples.data());
+  return PyBuffer_FillInfo(view, self, data, static_cast<Py_ssize_t>(samples.size_bytes()), /*readonly=*/1,
+                           flags);
+}
+
+PyType_Slot slots[] = {{Py_bf_getbuffer, reinterpret_cast<void*>(GetBuffer)}, {0, nullptr}};
+
+nb::object GetSamples(nb::handle_t<PyAudioFrame> self) {
+  return nb::steal(PyMemoryView_FromObject(self.ptr())).attr("cast")("f");
+}
+
+}  // namespace
+
+void DefineAudioFrame(nb::module_& module) {
+  nb::class_<PyAudioFrame>(module, "AudioFrame", nb::type_slots(slots),
+                           "A chunk of interleaved PCM audio, used for both processor input and processed "
+                           "output.\n\nThe sample rate and channel count are fixed for the whole session by "
+                           "the AudioAttributes passed to create_audio_processor. samples is a non-owning "
+                           "view; the data must remain valid for the duration of the call.")
+      .def(nb::init<PyAudioFrame::Array>(), nb::arg("samples"))
+      .def_prop_ro("frame_count", &PyAudioFrame::FrameCount,
+                   "Number of frames (samples per channel) available at samples.")
+      .def_prop_ro("samples", &GetSamples,
+                   "Interleaved IEEE float32 PCM (input and processed output), at the session's configured "
+                   "sample rate and channel count. Exposed as a zero-copy float32 memoryview valid only "
+                   "while the frame is alive; copy to retain.");
+}
+
+}  // namespace talvo::python
