@@ -6,8 +6,10 @@
 
 #include <cmath>
 #include <numbers>
+#include <thread>
 
 #include "audio/passthrough_converter.h"
+#include "support/event.h"
 #include "support/thread_cost.h"
 
 namespace talvo {
@@ -15,13 +17,15 @@ namespace {
 
 constexpr int kModelRate = 16000;
 
-// It loads nothing, so any product will do.
-std::unique_ptr<RawAudioConverterEngine> MakeEngine(std::uint32_t rate, std::uint16_t channels) {
+// With a converter that changes nothing, if the test has none of its own. Neither loads anything, so any
+// product will do.
+std::unique_ptr<RawAudioConverterEngine> MakeEngine(
+    std::uint32_t rate, std::uint16_t channels, std::unique_ptr<IVoiceConverterBase> converter = nullptr) {
+  if (!converter) converter = std::make_unique<PassthroughVoiceConverter>(kModelRate, kModelRate);
   const AudioProcessorAttributes attributes{
       .model_name = "any", .sampling_rate = rate, .channels = channels, .remote_inference = true};
-  return std::make_unique<RawAudioConverterEngine>(InitParams{}, attributes, [](auto&&...) {
-    return std::make_unique<PassthroughVoiceConverter>(kModelRate, kModelRate);
-  });
+  return std::make_unique<RawAudioConverterEngine>(InitParams{}, attributes,
+                                                   [&](auto&&...) { return std::move(converter); });
 }
 
 // A tone that begins where the last frame ended.
@@ -88,6 +92,43 @@ TEST(RawAudioConverterEngine, NeitherAllocatesNorWaits) {
   for (int i = 0; i < 1000; ++i) engine->ProcessFrame(tone.Next(441));
   EXPECT_EQ(cost.Allocations(), 0);
   EXPECT_EQ(cost.Waits(), 0);
+}
+
+TEST(RawAudioConverterEngine, TakesTheModelsRateWhenTheHostNamesNone) {
+  EXPECT_EQ(MakeEngine(0, 1)->GetFrameRate(), kModelRate);
+}
+
+// Holds a frame until the test lets it go.
+struct HoldingConverter final : IVoiceConverterBase {
+  ~HoldingConverter() override { EXPECT_TRUE(done); }
+  void LoadUnifiedModel(const ModelLoadConfig&) override {}
+  void UnloadModel() override {}
+  void ProcessSamples(bool, std::span<const float>) override {
+    held.set();
+    done = go_on.wait();
+  }
+  bool GetProcessedSamples(bool, std::span<float>) override { return false; }
+  int GetInputFrequency() override { return kModelRate; }
+  int GetOutputFrequency() override { return kModelRate; }
+  InferenceType GetConverterType() const override { return InferenceType::Local; }
+
+  support::Event held, go_on;
+  std::atomic<bool> done = false;
+};
+
+TEST(RawAudioConverterEngine, FinishesAFrameBeforeItEnds) {
+  auto owned = std::make_unique<HoldingConverter>();
+  HoldingConverter& converter = *owned;
+  auto engine = MakeEngine(kModelRate, 1, std::move(owned));
+  std::thread host([&engine = *engine] {
+    const std::vector<float> frame(160);
+    engine.ProcessFrame({frame.data(), frame.size()});
+  });
+  EXPECT_TRUE(converter.held.wait());
+  std::thread other([&] { converter.go_on.set(); });
+  engine.reset();
+  host.join();
+  other.join();
 }
 
 }  // namespace
