@@ -15,6 +15,10 @@ namespace {
 
 constexpr const char* kBlockLengthKey = "BufferSizeMilliSeconds";
 
+// How much sound may lie ready without being needed: enough for the next time that the machine is busy, too
+// little to disturb a conversation.
+constexpr int kReserveMs = 100;
+
 // The block length that a model file asks for, or 0.
 int BlockMilliseconds(const std::string& file) {
   try {
@@ -131,9 +135,23 @@ void VoiceConverterLocal::ProcessSamples(bool synth_enabled, std::span<const flo
 
 bool VoiceConverterLocal::GetProcessedSamples(bool synth_enabled, std::span<float> out) {
   if (stopped_) return false;
-  if (synth_enabled) return output_.Pop(out);
+  if (synth_enabled) {
+    const bool ready = output_.Pop(out);
+    SkipLateSound(out.size());
+    return ready;
+  }
   const std::lock_guard lock(input_reader_mutex_);
   return raw_reader_->Read(input_, out);
+}
+
+void VoiceConverterLocal::SkipLateSound(std::size_t fetched) {
+  unneeded_ = std::min(unneeded_, output_.Size());
+  watched_ += fetched;
+  if (watched_ < Samples(1000, out_rate_)) return;
+  const std::size_t reserve = Samples(kReserveMs, out_rate_);
+  if (unneeded_ > reserve) output_.Skip(unneeded_ - reserve);
+  unneeded_ = output_.Size();
+  watched_ = 0;
 }
 
 // ---- The worker ------------------------------------------------------------------------------------------

@@ -5,6 +5,10 @@
 // the second. Sound therefore comes out a block and the model's computing time after it went in. With
 // conversion switched off the audio thread reads its own samples back.
 //
+// When one side has stalled, sound piles up in the second ring. It would be late for the rest of the call,
+// and the next stall would find the ring full; so what has lain there for a second without being needed is
+// skipped, but for a small reserve.
+//
 // A pushed block longer than kConverterRingMs may never fit, and then is always dropped.
 #pragma once
 
@@ -46,6 +50,7 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
  private:
   void LoadModel(const ModelLoadConfig::ModelConfig& config, int block_ms);
   void SetLongestBlock(std::size_t size);
+  void SkipLateSound(std::size_t fetched);
   void StartWorker();
   void StopWorker();
   void RunWorker();
@@ -60,6 +65,9 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   std::size_t block_size_ = 0;  // what the model gets at once
   SPSCRingBuffer<float> input_;
   SPSCRingBuffer<float> output_;
+  // The least that was left in `output_` during the last `watched_` samples.
+  std::size_t unneeded_ = 0;
+  std::size_t watched_ = 0;
   std::optional<RawReader> raw_reader_;  // there while the worker runs
   // The worker reads the input while conversion is on, the audio thread while it is off. During the change
   // both may try.

@@ -9,6 +9,7 @@
 
 #include "models/test_models.h"
 #include "support/event.h"
+#include "support/received.h"
 
 namespace talvo {
 namespace {
@@ -116,6 +117,24 @@ TEST_F(VoiceConverterLocalTest, ASlowModelHoldsNobodyUp) {
   for (int i = 0; i < 100; ++i) Push(320);  // two seconds of sound: most of it doesn't fit
   go_on.set();
   EXPECT_THAT(Fetch(320 * 20), Each(0.5F));
+}
+
+TEST_F(VoiceConverterLocalTest, CatchesUpAfterAStall) {
+  support::Received<std::size_t> blocks;
+  model.before_block = [&] { blocks.Add(320); };
+  Load(20);
+  std::size_t frame = 0;
+  const auto push = [&] {
+    converter.ProcessSamples(true, std::vector<float>(320, static_cast<float>(frame++)));
+  };
+  while (frame < 25) push();  // half a second at once
+  float delay = 0;
+  while (frame < 200) {
+    blocks.Await(frame);  // the worker keeps up from now on
+    push();
+    delay = static_cast<float>(frame) - 2 * Fetch(320).at(0);
+  }
+  EXPECT_LE(delay, 10);  // frames; the stall has made it 25
 }
 
 TEST_F(VoiceConverterLocalTest, KeepsItsModelWhenItRefusesAnother) {
