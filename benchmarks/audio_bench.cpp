@@ -1,6 +1,7 @@
 // What a processor costs on top of what it needs: sample-rate conversion on the audio thread and the network
 // on the worker. The model is the packaged noise suppressor.
 #include <sched.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -57,64 +58,58 @@ std::unique_ptr<RawAudioProcessor> MakeProcessor() {
                                              nullptr);
 }
 
-using Processors = std::vector<std::unique_ptr<RawAudioProcessor>>;
-
-Processors MakeProcessors(int count) {
-  Processors processors;
-  while (count-- > 0) processors.push_back(MakeProcessor());
-  return processors;
+// What a clock of the system says, in seconds.
+double Seconds(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
 }
 
-// One frame to each processor every block length, for so many frames. Returns how many came back empty.
-int Feed(const Processors& processors, int frames) {
-  const std::vector<float> frame(kBlockLength, 0.1F);
-  int empty = 0;
-  auto next = Clock::now();
-  while (frames-- > 0) {
-    std::this_thread::sleep_until(next += kBlock);
-    for (const auto& processor : processors)
-      if (processor->ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++empty;
-  }
-  return empty;
-}
-
-// How much sound the bare network converts in a second of this core's time, in seconds. Many networks take
-// turns, as those of many processors would.
-double BareNetworksPerCore() {
-  const std::string graph =
-      test::ReadBytes(test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5", "models/snc_model/model/model_graph");
-  std::vector<std::unique_ptr<test::BareNetwork>> networks;
-  for (int i = 0; i < 50; ++i) networks.push_back(std::make_unique<test::BareNetwork>(graph, kBlockLength));
-  const std::vector<float> block(kBlockLength, 0.1F);
-  const auto start = Clock::now();
-  int blocks = 0;
-  while (Clock::now() - start < std::chrono::seconds(1)) {
-    for (const auto& network : networks) benchmark::DoNotOptimize(network->Run(block));
-    blocks += static_cast<int>(networks.size());
-  }
-  return blocks * std::chrono::duration<double>(kBlock) / (Clock::now() - start);
-}
-
-// Whether the sound keeps coming after the first second.
-bool KeepUp(int count) {
-  const Processors processors = MakeProcessors(count);
-  Feed(processors, 50);
-  return Feed(processors, 100) == 0;
-}
-
-// How many processors one core serves in real time, as a share of the bare networks that would fill it.
+// How many processors one core serves, beside the number of bare networks. Half of the core's work is done by
+// each, in real time and in turns, so that whatever else the machine does disturbs both alike; only time that
+// the core spent on them counts. "gaps" are frames that came back empty after the first second: none on a
+// quiet machine.
 void BM_AudioProcessorsPerCore(benchmark::State& state) {
+  constexpr int kStreams = 25;
+  constexpr int kFirstSecond = 50, kFrames = 250;
   cpu_set_t all, one;
   sched_getaffinity(0, sizeof all, &all);
   CPU_ZERO(&one);
   CPU_SET(sched_getcpu(), &one);
   sched_setaffinity(0, sizeof one, &one);
+
+  const std::string graph =
+      test::ReadBytes(test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5", "models/snc_model/model/model_graph");
+  std::vector<std::unique_ptr<RawAudioProcessor>> processors;
+  std::vector<std::unique_ptr<test::BareNetwork>> networks;
+  for (int i = 0; i < kStreams; ++i) {
+    processors.push_back(MakeProcessor());
+    networks.push_back(std::make_unique<test::BareNetwork>(graph, kBlockLength));
+  }
+  const std::vector<float> frame(kBlockLength, 0.1F);
   for (auto _ : state) {
-    const double bare = BareNetworksPerCore();
-    int percent = 100;
-    while (percent > 0 && !KeepUp(static_cast<int>(bare * percent / 100))) percent -= 5;
-    state.counters["bare"] = bare;
-    state.counters["ratio"] = percent / 100.0;
+    int gaps = 0;
+    double all_work = 0, bare_work = 0;
+    auto next = Clock::now();
+    for (int i = 0; i < kFrames; ++i) {
+      if (i == kFirstSecond) {
+        gaps = 0;
+        bare_work = 0;
+        all_work = -Seconds(CLOCK_PROCESS_CPUTIME_ID);
+      }
+      std::this_thread::sleep_until(next += kBlock);
+      for (const auto& processor : processors)
+        if (processor->ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++gaps;
+      bare_work -= Seconds(CLOCK_THREAD_CPUTIME_ID);
+      for (const auto& network : networks) benchmark::DoNotOptimize(network->Run(frame));
+      bare_work += Seconds(CLOCK_THREAD_CPUTIME_ID);
+    }
+    all_work += Seconds(CLOCK_PROCESS_CPUTIME_ID);
+    const double sound = kStreams * (kFrames - kFirstSecond) * std::chrono::duration<double>(kBlock).count();
+    state.counters["processors"] = sound / (all_work - bare_work);
+    state.counters["bare"] = sound / bare_work;
+    state.counters["ratio"] = bare_work / (all_work - bare_work);
+    state.counters["gaps"] = gaps;
   }
   sched_setaffinity(0, sizeof all, &all);
 }
@@ -153,13 +148,14 @@ double ResidentMegabytes() {
 
 // A thousand processors come and go, a hundred at a time.
 void BM_AudioCreateProcessor(benchmark::State& state) {
-  MakeProcessors(1);
+  MakeProcessor();
   const int threads = Entries("/proc/self/task"), descriptors = Entries("/proc/self/fd");
   double megabytes = 0;
   for (auto _ : state) {
     for (int i = 0; i < 10; ++i) {
       const double before = ResidentMegabytes();
-      const Processors processors = MakeProcessors(100);
+      std::vector<std::unique_ptr<RawAudioProcessor>> processors;
+      while (processors.size() < 100) processors.push_back(MakeProcessor());
       megabytes = std::max(megabytes, (ResidentMegabytes() - before) / 100);
     }
   }

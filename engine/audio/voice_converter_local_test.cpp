@@ -117,6 +117,7 @@ TEST_F(VoiceConverterLocalTest, ASlowModelHoldsNobodyUp) {
   for (int i = 0; i < 100; ++i) Push(320);  // two seconds of sound: most of it doesn't fit
   go_on.set();
   EXPECT_THAT(Fetch(320 * 20), Each(0.5F));
+  converter.UnloadModel();
 }
 
 TEST_F(VoiceConverterLocalTest, CatchesUpAfterAStall) {
@@ -135,6 +136,7 @@ TEST_F(VoiceConverterLocalTest, CatchesUpAfterAStall) {
     delay = static_cast<float>(frame) - 2 * Fetch(320).at(0);
   }
   EXPECT_LE(delay, 10);  // frames; the stall has made it 25
+  converter.UnloadModel();
 }
 
 TEST_F(VoiceConverterLocalTest, KeepsItsModelWhenItRefusesAnother) {
