@@ -4,8 +4,9 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
-#include <memory>
+#include <optional>
 
+#include "runtime/h5_variable_text.h"
 #include "runtime/log.h"
 #include "runtime/release_assert.h"
 
@@ -210,24 +211,12 @@ template std::vector<int> loadVector(hid_t, const char*);
 namespace h5 {
 namespace {
 
-std::runtime_error AttributeReadError(const char* name) {
-  LogError("failed to read attribute named: `{}`", name);
-  return std::runtime_error("Failed to read attribute.");
-}
-
-std::string ReadVariableText(hid_t attribute, hid_t type, const char* name) {
-  char* text = nullptr;
-  if (H5Aread(attribute, type, &text) < 0) throw AttributeReadError(name);
-  const std::unique_ptr<char, decltype(&H5free_memory)> owner(text, H5free_memory);
-  return text ? text : "";
-}
-
-std::string ReadFixedText(hid_t attribute, hid_t type, const char* name) {
+std::optional<std::string> ReadFixedText(hid_t attribute, hid_t type) {
   const hsize_t size = H5Aget_storage_size(attribute);
   CheckedCount({size}, 1, std::runtime_error("Could not allocate memory."));
   std::string text(size, '\0');
-  if (H5Aread(attribute, type, text.data()) < 0) throw AttributeReadError(name);
-  return TextOf(text.data(), text.size());
+  if (H5Aread(attribute, type, text.data()) < 0) return std::nullopt;
+  return text;
 }
 
 }  // namespace
@@ -247,8 +236,13 @@ std::string retrieve_string_attribute(hid_t object, const char* name) {
     LogError("attribute named: `{}` has wrong type", name);
     throw std::runtime_error("Attribute is not a string.");
   }
-  const std::string text =
-      variable ? ReadVariableText(attribute.id, type.id, name) : ReadFixedText(attribute.id, type.id, name);
+  const std::optional<std::string> stored =
+      variable ? ReadVariableText(attribute.id) : ReadFixedText(attribute.id, type.id);
+  if (!stored) {
+    LogError("failed to read attribute named: `{}`", name);
+    throw std::runtime_error("Failed to read attribute.");
+  }
+  const std::string text = stored->c_str();  // ends at the first NUL
   LogTrace("value for attribute `{}` is `{}`", name, text);
   return text;
 }

@@ -1,10 +1,13 @@
 // Loading model files, as every kind of model does it; here the voice converter.
+#include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include <gtest/gtest.h>
 
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
+#include "support/temporary_directory.h"
 
 namespace talvo::nn {
 namespace {
@@ -54,6 +57,28 @@ TEST(Load, ReplacesTheModelEvenWhenItFails) {
   ASSERT_TRUE(voice->LoadUnifiedModel(TestModel("copy.hdf5"), "a").ok());
   EXPECT_FALSE(voice->LoadUnifiedModel(TestModel("copy.hdf5"), "c").ok());
   EXPECT_EQ(voice->GetInputFrequency().error(), ErrorCode::MODEL_NOT_LOADED);
+}
+
+// Whatever byte is damaged, there is an answer.
+TEST(Load, SurvivesDamagedFiles) {
+  const support::TemporaryDirectory directory;
+  const std::string path = directory.path() / "damaged.hdf5";
+  std::filesystem::copy(TestModel("one.hdf5"), path);
+  std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+  std::string bytes(std::filesystem::file_size(path), '\0');
+  file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  const auto write = [&](std::size_t place, char byte) {
+    file.seekp(static_cast<std::streamoff>(place)).put(byte).flush();
+  };
+  int loaded = 0;
+  for (std::size_t place = 0; place < bytes.size(); ++place) {
+    if (bytes[place] == 0) continue;  // nearly all of those are padding
+    write(place, static_cast<char>(~bytes[place]));
+    const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+    loaded += voice->LoadUnifiedModel(path, "").ok();
+    write(place, bytes[place]);
+  }
+  EXPECT_GT(loaded, 0);  // some bytes don't matter
 }
 
 }  // namespace
