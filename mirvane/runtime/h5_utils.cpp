@@ -13,18 +13,29 @@
 namespace talvo::nn {
 namespace {
 
-// More than any network has (their format ends at 2 GiB). A damaged file can claim any size.
+// A damaged file can claim any size. No network has more bytes than this, and gzip packs 1032 to 1 at best.
 constexpr std::size_t kMostBytes = std::size_t{1} << 31;
+constexpr std::size_t kBestPacking = 1032;
+// Elements are numbers or short texts. HDF5 takes memory for one before it looks whether the file holds it.
+constexpr std::size_t kLargestElement = 1 << 16;
 
 std::runtime_error ReadError() {
   return std::runtime_error("Failed to read dataset");
 }
 
-// The number of elements in all dimensions, if they fit into the memory that one dataset may take.
-std::size_t CheckedCount(const std::vector<hsize_t>& extents, std::size_t element_size,
+// What can come out of the file of a dataset or attribute.
+std::size_t MostBytes(hid_t object) {
+  const H5Id<&H5Fclose> file(H5Iget_file_id(object));
+  hsize_t size = 0;
+  H5Fget_filesize(file.id, &size);
+  return std::min<std::size_t>(size, kMostBytes / kBestPacking) * kBestPacking;
+}
+
+// The number of elements in all dimensions, if there can be that many.
+std::size_t CheckedCount(hid_t object, const std::vector<hsize_t>& extents, std::size_t element_size,
                          const std::runtime_error& too_large) {
   if (std::ranges::count(extents, 0) > 0) return 0;
-  std::size_t most = kMostBytes / std::max<std::size_t>(element_size, 1);
+  std::size_t most = MostBytes(object) / std::max<std::size_t>(element_size, 1);
   std::size_t count = 1;
   for (const hsize_t extent : extents) {
     if (extent > most) throw too_large;
@@ -44,6 +55,7 @@ class Dataset {
   }
   Dataset(hid_t location, const char* name) : Dataset(H5Dopen2(location, name, H5P_DEFAULT)) {}
 
+  hid_t id() const { return dataset_.id; }
   const std::vector<hsize_t>& extents() const { return extents_; }
   std::size_t rank() const { return extents_.size(); }
   hid_t stored_type() const { return H5Dget_type(dataset_.id); }
@@ -52,12 +64,15 @@ class Dataset {
   template <typename Buffer>
   Buffer Read(hid_t memory_type) const {
     Buffer elements;
-    elements.resize(CheckedCount(extents_, sizeof(elements[0]), ReadError()));
+    elements.resize(CheckedCount(dataset_.id, extents_, sizeof(elements[0]), ReadError()));
     Read(memory_type, elements.data());
     return elements;
   }
   void Read(hid_t memory_type, void* elements) const {
-    if (H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0) throw ReadError();
+    const H5Id<&H5Tclose> stored(stored_type());
+    if (H5Tget_size(stored.id) > kLargestElement ||
+        H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0)
+      throw ReadError();
   }
 
  private:
@@ -175,7 +190,8 @@ std::vector<std::vector<float>> loadMatrix(hid_t location, const char* name) {
   const std::size_t rank = dataset.rank();
   RELEASE_ASSERT(rank == 2);
   // Rows take memory even when they are empty.
-  const std::size_t rows = CheckedCount({dataset.extents()[0]}, sizeof(std::vector<float>), ReadError());
+  const std::size_t rows =
+      CheckedCount(dataset.id(), {dataset.extents()[0]}, sizeof(std::vector<float>), ReadError());
   const std::size_t cols = dataset.extents()[1];
   try {
     const auto elements = dataset.Read<std::vector<float>>(H5T_NATIVE_FLOAT);
@@ -213,7 +229,7 @@ namespace {
 
 std::optional<std::string> ReadFixedText(hid_t attribute, hid_t type) {
   const hsize_t size = H5Aget_storage_size(attribute);
-  CheckedCount({size}, 1, std::runtime_error("Could not allocate memory."));
+  CheckedCount(attribute, {size}, 1, std::runtime_error("Could not allocate memory."));
   std::string text(size, '\0');
   if (H5Aread(attribute, type, text.data()) < 0) return std::nullopt;
   return text;
@@ -267,7 +283,8 @@ std::vector<std::tuple<std::string, std::string>> retrieve_string_tableX2_datase
 
   const std::runtime_error failure("failed to read the dataset");
   const std::size_t width = H5Tget_size(type.id);
-  const std::size_t cells = CheckedCount(dataset.extents(), width + sizeof(std::string), failure);
+  const std::size_t cells =
+      CheckedCount(dataset.id(), dataset.extents(), width + sizeof(std::string), failure);
   std::vector<char> texts(cells * width);
   try {
     dataset.Read(type.id, texts.data());

@@ -18,10 +18,12 @@
 #include <vector>
 
 #include <hdf5.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
+#include "support/damaged_hdf5.h"
 
 namespace talvo::nn {
 namespace {
@@ -107,7 +109,10 @@ int Run(std::chrono::seconds duration) {
     loaded += TryEveryModel(path);
   }
   std::filesystem::remove(path);
-  std::cout << files << " damaged files, " << loaded << " of them loaded all the same" << std::endl;
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  std::cout << files << " damaged files, " << loaded << " of them loaded all the same; at most "
+            << usage.ru_maxrss / 1024 << " MB" << std::endl;
   return 0;
 }
 
