@@ -1,0 +1,76 @@
+// Removes the noise from speech, as a softphone would: logs in with an API key and pushes the sound through a
+// processor, one frame at a time.
+//
+//   convert STORAGE MODELS before.f32 after.f32
+//
+// STORAGE is a folder for the SDK's data, MODELS the one with the model files. The key is taken from the
+// environment variable TALVO_API_KEY. The samples are mono 32-bit floats at 16 kHz. It prints a # for each
+// second.
+#include <array>
+#include <chrono>
+#include <cstdlib>
+#include <exception>
+#include <fstream>
+#include <iostream>
+#include <string>
+#include <thread>
+
+#include "talvo/sdk.h"
+
+namespace {
+
+constexpr unsigned kRate = 16000;
+constexpr std::chrono::milliseconds kFrameTime(10);
+using Frame = std::array<float, kRate / 100>;
+
+std::unique_ptr<talvo::IAudioProcessor> CreateNoiseCancellation(talvo::ITalvoSdk& sdk) {
+  talvo::ProcessorAttributes attributes;
+  attributes.audio_attributes.sampling_rate = kRate;
+  attributes.audio_attributes.channels = 1;
+  attributes.audio_attributes.model_name = "nc";
+  attributes.audio_attributes.cloud_inferencing = false;  // on this machine
+  return sdk.CreateAudioProcessor(attributes);
+}
+
+// A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place.
+void Convert(talvo::IAudioProcessor& processor, std::istream& microphone, std::ostream& line) {
+  Frame frame{};
+  auto next = std::chrono::steady_clock::now();
+  for (int count = 1; microphone.read(reinterpret_cast<char*>(frame.data()), sizeof(frame)); ++count) {
+    const talvo::AudioFrame converted = processor.ProcessFrame({frame.data(), frame.size()});
+    line.write(reinterpret_cast<const char*>(converted.samples),
+               static_cast<std::streamsize>(converted.frame_count * sizeof(float)));
+    if (count % 100 == 0) std::cout << '#' << std::flush;
+    std::this_thread::sleep_until(next += kFrameTime);
+  }
+  std::cout << std::endl;
+}
+
+int Fail(const std::string& what, const std::string& why) {
+  std::cerr << "convert: " << what << ": " << why << std::endl;
+  return 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const char* key = std::getenv("TALVO_API_KEY");
+  if (argc != 5 || key == nullptr) return Fail("usage", "TALVO_API_KEY=... convert STORAGE MODELS IN OUT");
+  std::ifstream microphone(argv[3], std::ios::binary);
+  std::ofstream line(argv[4], std::ios::binary);
+  if (!microphone || !line) return Fail("can't open", microphone ? argv[4] : argv[3]);
+
+  talvo::InitParams params;
+  params.storage_dir = argv[1];
+  params.models_dir = argv[2];
+  try {
+    const std::shared_ptr<talvo::ITalvoSdk> sdk = talvo::CreateTalvoSdk(params);
+    if (const talvo::SdkResult login = sdk->ActivateApiKey(key); !login.success)
+      return Fail("the login failed", login.message);
+    const std::unique_ptr<talvo::IAudioProcessor> processor = CreateNoiseCancellation(*sdk);
+    if (!processor) return Fail("no processor", "see the log in " + params.storage_dir + "/logs");
+    Convert(*processor, microphone, line);
+  } catch (const std::exception& error) {
+    return Fail("the SDK can't start", error.what());
+  }
+}

@@ -1,0 +1,70 @@
+// talvo_recording: speech in fan noise, for the demo, and what a conversion made of it.
+//
+//   talvo_recording make > before.f32
+//   talvo_recording compare < after.f32
+//
+// Both read and write mono 32-bit float samples at 16 kHz. `compare` finds out by itself how late the
+// converted sound is.
+#include <algorithm>
+#include <cstdio>
+#include <exception>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "models/noisy_speech.h"
+
+namespace {
+
+using talvo::test::NoisySpeech;
+
+constexpr std::size_t kRate = 16000;
+
+std::vector<float> ReadSamples() {
+  std::vector<float> samples(1 << 22);
+  samples.resize(std::fread(samples.data(), sizeof(float), samples.size(), stdin));
+  return samples;
+}
+
+// The delay at which the converted sound agrees best with the speech. Half a second of speech decides.
+std::size_t FindDelay(std::span<const float> speech, std::span<const float> converted) {
+  const std::size_t begin = 2 * kRate, length = kRate / 2;
+  double best = 0;
+  std::size_t delay = 0;
+  for (std::size_t late = 0; late < kRate && begin + late + length <= converted.size(); ++late) {
+    double agreement = 0;
+    for (std::size_t i = 0; i < length; ++i) agreement += speech[begin + i] * converted[begin + late + i];
+    if (agreement > best) best = agreement, delay = late;
+  }
+  return delay;
+}
+
+int Run(std::string_view command) {
+  const NoisySpeech recording(talvo::test::Noise::Fan, 15);
+  if (command == "make") {
+    const std::size_t written =
+        std::fwrite(recording.both.data(), sizeof(float), recording.both.size(), stdout);
+    return written == recording.both.size() ? 0 : 1;
+  }
+  const std::vector<float> converted = ReadSamples();
+  const std::size_t delay = FindDelay(recording.speech, converted);
+  const auto [pauses, speech] = Compare(recording, converted, delay);
+  std::printf("Noise in the pauses: %+.1f dB\nLevel of the speech: %+.1f dB\n", pauses, speech);
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const std::string_view command = argc == 2 ? argv[1] : "";
+  if (command != "make" && command != "compare") {
+    std::fputs("usage: talvo_recording make|compare\n", stderr);
+    return 2;
+  }
+  try {
+    return Run(command);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "talvo_recording: %s\n", error.what());
+    return 1;
+  }
+}
