@@ -13,6 +13,10 @@ namespace {
 // How long a statement waits while another connection holds the database.
 constexpr int kBusyTimeoutMs = 5000;
 
+bool is_locked(const SqliteError& error) {
+  return error.code == SQLITE_BUSY || error.code == SQLITE_LOCKED;
+}
+
 std::string read_text(sqlite3_stmt* statement, int column) {
   if (sqlite3_column_type(statement, column) != SQLITE_TEXT) return {};
   const auto* bytes = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
@@ -50,9 +54,17 @@ bool Connection::has_moved() const {
 
 Expected<void, SqliteError> Connection::check() {
   const auto statement = prepare("SELECT name FROM sqlite_master LIMIT 1");
-  if (statement || statement.error().code == SQLITE_BUSY || statement.error().code == SQLITE_LOCKED)
-    return {};
+  if (statement || is_locked(statement.error())) return {};
   return Unexpected<SqliteError>(statement.error());
+}
+
+Expected<void, SqliteError> Connection::check_all() {
+  const auto findings = query("PRAGMA integrity_check(1)", {});
+  if (!findings && is_locked(findings.error())) return {};
+  if (!findings) return Unexpected<SqliteError>(findings.error());
+  const std::string& first = findings->front().at("integrity_check");
+  if (first == "ok") return {};
+  return Unexpected<SqliteError>({.code = SQLITE_CORRUPT, .message = first});
 }
 
 Expected<std::size_t, SqliteError> Connection::execute(std::string_view sql, const Parameters& parameters) {

@@ -39,6 +39,8 @@ class Connection {
 
   // Whether the file can be read. One that others have locked can.
   Expected<void, SqliteError> check();
+  // The same for every page of it, which takes longer.
+  Expected<void, SqliteError> check_all();
 
   // Runs a statement that returns no rows and returns how many rows it has changed.
   Expected<std::size_t, SqliteError> execute(std::string_view sql, const Parameters& parameters);

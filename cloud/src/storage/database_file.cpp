@@ -52,12 +52,12 @@ bool is_broken_for_good(const SqliteError& error) {
 }
 
 // Leaves nothing open when it fails.
-Expected<Connection, SqliteError> open_and_check(const fs::path& path) {
+Expected<Connection, SqliteError> open_and_check(const fs::path& path, Check check) {
   std::error_code unknown;
   if (!fs::exists(path, unknown)) log.info("Creating new database at: {}", path.native());
   auto connection = Connection::open(path);
   if (!connection) return connection;
-  if (auto sound = connection->check(); !sound) return Unexpected<SqliteError>(std::move(sound.error()));
+  if (auto sound = ((*connection).*check)(); !sound) return Unexpected<SqliteError>(std::move(sound.error()));
   return connection;
 }
 
@@ -77,23 +77,23 @@ void remove_broken(const fs::path& path, const SqliteError& reason) {
   }
 }
 
-Expected<Connection, SqliteError> open_or_replace(const fs::path& path) {
+Expected<Connection, SqliteError> open_or_replace(const fs::path& path, Check check) {
   {
     const FolderLock lock(path.parent_path(), FolderLock::Shared);
-    auto connection = open_and_check(path);
+    auto connection = open_and_check(path, check);
     if (connection || !is_broken_for_good(connection.error())) return connection;
   }
   const FolderLock lock(path.parent_path(), FolderLock::Exclusive);
-  auto connection = open_and_check(path);  // somebody may have replaced it just now
+  auto connection = open_and_check(path, check);  // somebody may have replaced it just now
   if (connection || !is_broken_for_good(connection.error())) return connection;
   remove_broken(path, connection.error());
-  return open_and_check(path);
+  return open_and_check(path, check);
 }
 
 }  // namespace
 
-Expected<Connection, StorageError> open_database(const fs::path& path) {
-  auto connection = open_or_replace(path);
+Expected<Connection, StorageError> open_database(const fs::path& path, Check check) {
+  auto connection = open_or_replace(path, check);
   if (connection) return std::move(*connection);
   const std::string failure = fmt::format("{}: {}", path.native(), connection.error().message);
   log.error("Failed to create new database at {}", failure);

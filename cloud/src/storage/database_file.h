@@ -13,7 +13,11 @@
 
 namespace talvo_sdk::storage {
 
+// How a file shows whether it is sound: Connection::check or check_all.
+using Check = Expected<void, SqliteError> (Connection::*)();
+
 // Any number of threads and processes may do this at once.
-Expected<Connection, StorageError> open_database(const std::filesystem::path& path);
+Expected<Connection, StorageError> open_database(const std::filesystem::path& path,
+                                                 Check check = &Connection::check);
 
 }  // namespace talvo_sdk::storage

@@ -7,7 +7,6 @@
 #include <system_error>
 #include <utility>
 
-#include "storage/database_file.h"
 #include "utils/log/log.h"
 
 namespace talvo_sdk::storage {
@@ -66,15 +65,17 @@ Expected<Result, StorageError> SqliteStorage::run(const Operation<Result>& opera
   auto result = connection_.has_moved() ? Unexpected<SqliteError>(kMoved) : operation(connection_);
   if (!result && is_lost(result.error())) {
     log.warn("Readonly database error detected, attempting recovery: {}", result.error().message);
-    if (auto opened = reconnect(); !opened) return Unexpected<StorageError>(std::move(opened.error()));
+    // The damage may lie where opening the file doesn't look.
+    const Check check = result.error().code == SQLITE_CORRUPT ? &Connection::check_all : &Connection::check;
+    if (auto opened = reconnect(check); !opened) return Unexpected<StorageError>(std::move(opened.error()));
     if (!in_transaction) result = operation(connection_);
   }
   return std::move(result).map_error(database_error);
 }
 
 // The new connection takes over only with all tables; until then every statement tries again.
-Expected<void, StorageError> SqliteStorage::reconnect() {
-  auto connection = open_database(path_);
+Expected<void, StorageError> SqliteStorage::reconnect(Check check) {
+  auto connection = open_database(path_, check);
   if (!connection) return Unexpected<StorageError>(std::move(connection.error()));
   for (const auto& [table, definition] : tables_) {
     if (auto created = connection->execute(definition, {}); !created) {

@@ -14,9 +14,9 @@
 // Whoever needs the database opens a storage of its own, also in other processes. Each is one connection,
 // which any thread may use; they meet in SQLite's locks, for which a statement waits up to five seconds.
 //
-// The database heals itself. A file that is no database any more is replaced by an empty one. When the file
-// has been deleted or moved away from under a storage, the next statement that writes creates it anew, with
-// the tables that this storage knew, and succeeds. Inside a transaction it fails instead, since the
+// The database heals itself. A file that is damaged, or no database at all, is replaced by an empty one. When
+// the file has been deleted or moved away from under a storage, the next statement that writes creates it
+// anew, with the tables that this storage knew, and succeeds. Inside a transaction it fails instead, since the
 // statements before it are lost; the caller starts the transaction again.
 #pragma once
 
@@ -32,6 +32,7 @@
 #include <vector>
 
 #include "storage/connection.h"
+#include "storage/database_file.h"
 #include "storage/storage_error.h"
 #include "utils/expected.h"
 
@@ -112,7 +113,7 @@ class SqliteStorage {
   Expected<Result, StorageError> run(const Operation<Result>& operation);
 
   // With the mutex held.
-  Expected<void, StorageError> reconnect();
+  Expected<void, StorageError> reconnect(Check check);
 
   const std::filesystem::path path_;
   std::mutex mutex_;  // guards what follows

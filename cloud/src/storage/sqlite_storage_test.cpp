@@ -187,6 +187,19 @@ TEST_F(Storage, GoesOnWhenTheFileIsOverwritten) {
   EXPECT_TRUE(storage->health_check());
 }
 
+TEST_F(Storage, ReplacesAFileThatIsDamagedInside) {
+  ASSERT_TRUE(open()->write("k", std::string(100'000, 'v')));
+  {
+    std::fstream file(file_, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(4096);  // the first page lists the tables and stays sound
+    file << std::string(8192, 'x');
+  }
+  const auto storage = open();
+  const auto written = storage->write("k", "new");
+  ASSERT_TRUE(written) << written.error().text();
+  EXPECT_EQ(open()->read("k").value(), "new");
+}
+
 TEST_F(Storage, NeverCommitsHalfATransaction) {
   const auto storage = open();
   ASSERT_TRUE(storage->create_table("t", {{"a", "TEXT"}}));

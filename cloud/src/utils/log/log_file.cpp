@@ -85,10 +85,12 @@ void LogFile::write(std::string_view lines) {
   if (clock_.wall_now() >= next_day_) {
     if (const auto opened = open(); !opened) report("Can't open a new log in", directory_, opened.error());
   }
+  if (torn_ && ::write(file_, "\n", 1) != 1) return;
   while (!lines.empty()) {
     const ssize_t written = ::write(file_, lines.data(), lines.size());
     if (written < 0 && errno == EINTR) continue;
     if (written <= 0) return;  // the disk is full, perhaps: these lines are lost
+    torn_ = lines[static_cast<std::size_t>(written) - 1] != '\n';
     lines.remove_prefix(static_cast<std::size_t>(written));
   }
 }

@@ -29,6 +29,7 @@ class LogFile {
   const std::filesystem::path directory_;
   tasks::Clock& clock_;
   int file_ = -1;
+  bool torn_ = false;  // the last line lacks its end
   tasks::Clock::WallTime next_day_;
 };
 

@@ -4,9 +4,11 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <fstream>
 #include <future>
@@ -134,6 +136,25 @@ TEST(LogFile, BeginsAnewEachDayAndKeepsFifteen) {
   ASSERT_TRUE(second.open());
   second.write("behind the rest\n");
   EXPECT_EQ(lines_of(path("TalvoSdk.2025-06-16.log")).size(), 4);
+}
+
+TEST(LogFile, BeginsANewLineAfterTheDiskWasFull) {
+  const TemporaryDirectory directory;
+  ManualClock clock;
+  LogFile file(directory.path(), clock);
+  ASSERT_TRUE(file.open());
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit sizes;
+  getrlimit(RLIMIT_FSIZE, &sizes);
+  const rlimit few{.rlim_cur = 8, .rlim_max = sizes.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &few);
+  file.write("whole\ntorn\n");
+  file.write("lost\n");
+  setrlimit(RLIMIT_FSIZE, &sizes);
+  file.write("next\n");
+  file.write("last\n");
+  EXPECT_THAT(lines_of(directory.path() / "TalvoSdk.2025-06-15.log"),
+              ElementsAre("whole", "to", "next", "last"));
 }
 
 std::string read_to_end(int file) {
