@@ -1,8 +1,8 @@
 // Why something could not be done for the user. All work on accounts ends in one of these when it fails, and
 // the host is told its text and its category.
 //
-//   return Unexpected<UserError>(UserError::SessionExpired);
-//   return Unexpected<UserError>({UserError::UnknownError, "Not authenticated"});
+//   return fail(UserError::SessionExpired);
+//   return fail({UserError::UnknownError, "Not authenticated"});
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "types/events.h"
+#include "utils/expected.h"
 
 namespace talvo_sdk::json {
 struct DebugText;
@@ -69,6 +70,15 @@ struct UserError {
   Kind kind;
   std::string detail;
 };
+
+inline Unexpected<UserError> fail(UserError error) {
+  return Unexpected<UserError>(std::move(error));
+}
+
+// For operations whose stop token has fired.
+inline Unexpected<UserError> stopped() {
+  return fail({UserError::UnknownError, "Stopped"});
+}
 
 void write_debug(json::DebugText& out, const UserError& error);
 

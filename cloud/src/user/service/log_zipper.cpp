@@ -56,7 +56,7 @@ PrivateDirectory::~PrivateDirectory() {
 Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,
                                                    const fs::path& logs_dir, const fs::path& output_dir,
                                                    tasks::Clock::WallTime now, const std::stop_token& stop) {
-  if (output_dir.empty()) return Unexpected<UserError>({UserError::Io, "No temporary directory"});
+  if (output_dir.empty()) return fail({UserError::Io, "No temporary directory"});
   const std::optional<fs::path> summary = write_system_summary(system_info, output_dir);
   log_archive::ZipFile zip{.logs_directory = {logs_dir}, .system_info_file = summary};
   if (const auto found = zip.initialize(); !found) {
@@ -68,11 +68,11 @@ Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo
   const fs::path archive = output_dir / archive_name(system_info.user.user_name, now);
   for (std::size_t files = kMostFiles; files > 0; files /= 2) {
     const auto written = zip.create_zip_archive(archive, files, stop);
-    if (!written) return Unexpected<UserError>({UserError::ZipUtilError, written.error().text()});
+    if (!written) return fail({UserError::ZipUtilError, written.error().text()});
     std::error_code error;
     if (fs::file_size(archive, error) <= kLargestArchive) return archive;
   }
-  return Unexpected<UserError>({UserError::ZipUtilError, "Failed to create zip within size constraints"});
+  return fail({UserError::ZipUtilError, "Failed to create zip within size constraints"});
 }
 
 }  // namespace talvo_sdk::user::log_zipper

@@ -14,10 +14,6 @@ using types::structs::FeedbackEventData;
 
 const logging::Logger log("talvo_sdk::user", "UserService");
 
-Unexpected<UserError> fail(UserError error) {
-  return Unexpected<UserError>(std::move(error));
-}
-
 }  // namespace
 
 UserService::UserService(tasks::Runtime& runtime, types::enums::Environment environment,
@@ -79,7 +75,7 @@ UserService::Result UserService::activate(const std::stop_token& stop, const Log
 }
 
 UserService::Activation UserService::log_in(const SessionTurns::Turn& turn, const Login& login) {
-  if (!turn) return fail({UserError::UnknownError, "Stopped"});
+  if (!turn) return stopped();
   if (active_ != PortalVersion::None) return fail(UserError::SessionExists);
   Activation activation = login(turn.stop_token());
   if (activation) {
@@ -103,8 +99,8 @@ UserService::Result UserService::deactivate_user(const UserError& reason, const 
     return client_.deactivate_user_inner(
         reason, [this] { set_active(PortalVersion::None); }, stop);
   }
-  const Result stopped = fail({UserError::UnknownError, "Stopped"});
-  return active_ == PortalVersion::None ? stopped : tell<Messages::Deactivate>(stopped);
+  if (active_ == PortalVersion::None) return stopped();
+  return tell<Messages::Deactivate>(Result(stopped()));
 }
 
 // ---- While a user is logged in

@@ -65,7 +65,7 @@ Expected<std::string, UserError> get_api_url(ApiEndpoint endpoint, const std::ve
   std::string_view rest = path(endpoint);
   for (const std::string& id : ids) {
     const auto segment = text::encode_path_segment(id);
-    if (!segment) return Unexpected<UserError>({UserError::UnknownError, "Invalid id"});
+    if (!segment) return fail({UserError::UnknownError, "Invalid id"});
     const std::size_t place = rest.find("{}");
     assert(place != rest.npos);
     url.append(rest.substr(0, place)) += *segment;

@@ -114,7 +114,7 @@ class UserV3 : public ApiClient {
   template <typename Call>
   std::invoke_result_t<Call, const Authorization&> with_auth(const std::stop_token& stop, Call call) {
     const auto authorization = authorize(stop);
-    if (!authorization) return Unexpected<UserError>(authorization.error());
+    if (!authorization) return fail(authorization.error());
     return call(*authorization);
   }
 

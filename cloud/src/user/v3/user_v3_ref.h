@@ -52,15 +52,6 @@ struct UserV3::UserV3Ref {
 // Without a refresh token the credential has none either.
 void set_tokens(UserCredential& credential, const IssuedTokens& tokens);
 
-inline Unexpected<UserError> fail(UserError error) {
-  return Unexpected<UserError>(std::move(error));
-}
-
-// For operations whose stop token has fired.
-inline Unexpected<UserError> stopped() {
-  return fail({UserError::UnknownError, "Stopped"});
-}
-
 // A period from the group's settings. They may hold any number, and 0 stands for the usual period.
 inline std::chrono::seconds sound_period(std::uint64_t seconds, std::chrono::seconds usual) {
   constexpr std::uint64_t kTenYears = 315'360'000;
