@@ -22,7 +22,7 @@ void UserV3::start_heartbeat() {
   ref_->heartbeat_task = tasks::RepeatingTaskBuilder{.period = sound_period(seconds, kUsualHeartbeatInterval),
                                                      .delay_first_run = true}
                              .start(runtime_, [this](const std::stop_token& stop) { heartbeat(stop); });
-  log.info("Heartbeat task started");
+  if (ref_->heartbeat_task) log.info("Heartbeat task started");
 }
 
 // One heartbeat, and what its failure means. The next one comes in any case: only a logout ends them.

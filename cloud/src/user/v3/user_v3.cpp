@@ -58,7 +58,9 @@ void UserV3::request_deactivation(const UserError& reason, std::string_view name
 
 void UserV3::group_migrated() const {
   log.warn("User's group has changed, initiating deactivation");
-  request_deactivation(UserError::GroupMigrated, "GroupMigrated");
+  if (const Result sent = send_event(Messages::ShouldDeactivate{UserError::GroupMigrated}); !sent) {
+    log.error("Failed to send ShouldDeactivate (GroupMigrated) event: {}", sent.error().text());
+  }
 }
 
 }  // namespace talvo_sdk::user::v3
