@@ -28,10 +28,14 @@ bool UserV3::should_refresh_token() const {
 
 UserV3::Result UserV3::ensure_valid_token(const std::stop_token& stop) {
   if (!should_refresh_token()) return {};
+  const std::uint64_t renewals = ref_->renewals;
   const std::lock_guard renewal(ref_->refresh_lock);
-  if (!should_refresh_token()) return {};  // another caller has renewed it meanwhile
+  if (!should_refresh_token()) return {};                     // another caller has renewed it meanwhile
+  if (ref_->renewals != renewals) return ref_->last_renewal;  // or has tried in vain
   if (stop.stop_requested()) return stopped();
-  return refresh_access_token();
+  ref_->last_renewal = refresh_access_token();
+  ++ref_->renewals;
+  return ref_->last_renewal;
 }
 
 Expected<std::string, UserError> UserV3::get_access_token(const std::stop_token& stop) {

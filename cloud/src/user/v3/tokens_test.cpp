@@ -114,6 +114,53 @@ TEST(AccessToken, IsRenewedOnceForEveryone) {
   EXPECT_THAT(client.take_messages(), SizeIs(1));  // the dashboard's new authorisation
 }
 
+// Otherwise the last one in the line, and a logout behind it, would wait for one time-out after another.
+TEST(AccessToken, FailsForEveryoneWhoWaitedForIt) {
+  QuietClient client;
+  client.account.access_token = client.token(400s);
+  ASSERT_TRUE(client.log_in());
+  client.clock.advance(200s);
+  Gate gate;
+  client.server.on(kRefresh, Reply{.status = 503, .hold = gate});
+  constexpr std::size_t kCallers = 10;
+  std::vector<std::future<Expected<std::string, UserError>>> callers;
+  for (std::size_t i = 0; i < kCallers; ++i) {
+    callers.push_back(std::async([&] { return client.user.get_access_token(kNeverStops); }));
+  }
+  EXPECT_ANY_THROW(client.server.wait_for(kRefresh, 2, 100ms)) << "two at a time";
+  gate.open();
+  for (auto& caller : callers) EXPECT_EQ(caller.get().error(), UserError(UserError::ServerDown));
+  // Only who came late has tried again.
+  EXPECT_THAT(client.server.requests(kRefresh), SizeIs(testing::Lt(kCallers)));
+}
+
+// Each renewal voids the refresh token that it was made with. One that is made twice or gets lost ends this.
+TEST(AccessToken, KeepsASessionAliveForDays) {
+  constexpr int kHours = 48;
+  ConnectedClient client;
+  client.account.settings["hbFrequencyInSeconds"] = 1800;
+  client.account.access_token = client.token(1h);
+  ASSERT_TRUE(client.log_in());
+  int renewals = 0;
+  client.server.on(kRefresh, [&](const loopback::Request& request) {
+    if (request.body != fmt::format(R"({{"refresh_token":"r{}"}})", ++renewals)) return Reply{.status = 400};
+    const nlohmann::json renewed = {{"access_token", client.token(1h)},
+                                    {"refresh_token", fmt::format("r{}", renewals + 1)},
+                                    {"refresh_token_expires_at", "2099-01-01T00:00:00Z"}};
+    return Reply{.body = renewed.dump()};
+  });
+  for (int beat = 0; beat < 2 * kHours; ++beat) {
+    ASSERT_TRUE(client.clock.await_sleeper(30min));
+    client.clock.advance(30min);
+    ASSERT_TRUE(client.user.get_access_token(kNeverStops));  // beside the heartbeat
+  }
+  ASSERT_TRUE(client.clock.await_sleeper(30min));
+  EXPECT_THAT(client.server.requests(kRefresh), SizeIs(kHours));
+  const std::string healthy = "HealthCheck { data: HealthCheckEventData { heartbeat_succeeded: true } }";
+  EXPECT_THAT(client.take_messages(),
+              testing::Each(testing::AnyOf(healthy, testing::StartsWith("PortalAuth"))));
+}
+
 TEST(AccessToken, GivesWayToTheEndOfTheProcess) {
   ConnectedClient client;
   client.account.access_token = client.token(400s);

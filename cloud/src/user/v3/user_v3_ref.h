@@ -1,13 +1,12 @@
 // What the account client knows, and the two locks that guard it.
 //
-// `mutex` guards every member but the flag and is held for moments: never across a request or a call that
-// waits.
+// `mutex` guards what stands below it and is held for moments: never across a request or a call that waits.
 //
 // `refresh_lock` is held while a token is renewed, network request included, so that a single renewal runs.
 // No other lock spans a request. Because a renewal puts its tokens into the credential that it began with,
 // whoever stores, loads or clears a credential takes this lock too, always before `mutex`. Changes of the
-// credential's ids need only `mutex`. The wait for it ends with the request's time-out at the latest, and at
-// once when the runtime shuts down.
+// credential's ids need only `mutex`. Whoever has waited for a renewal takes its outcome and doesn't try
+// another. So the wait ends with the request's time-out, and at once when the runtime shuts down.
 #pragma once
 
 #include <algorithm>
@@ -28,9 +27,13 @@
 namespace talvo_sdk::user::v3 {
 
 struct UserV3::UserV3Ref {
-  std::mutex refresh_lock;
-  std::mutex mutex;
   std::atomic<bool> is_activated = false;
+
+  std::mutex refresh_lock;
+  std::atomic<std::uint64_t> renewals = 0;  // so far; changes under refresh_lock
+  Result last_renewal;                      // under refresh_lock
+
+  std::mutex mutex;
 
   // ---- The login
   std::uint64_t session = 0;  // counts logouts, by which a late reply knows that its user has gone
