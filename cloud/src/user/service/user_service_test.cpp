@@ -246,6 +246,55 @@ TEST(UserService, KeepsOneUserWhateverTheHostDoes) {
   EXPECT_FALSE(logged_in);
 }
 
+// Two users take turns while tokens are renewed, heartbeats come and preferences change. Whatever is sent in
+// the name of one must be about this one.
+TEST(UserService, NeverMixesUsers) {
+  Host host;
+  for (const std::string name : {"1", "2"}) {
+    DemoAccount account("ep-" + name, "G" + name);
+    account.settings["hbFrequencyInSeconds"] = 1;
+    account.serve(host.server);
+  }
+  const auto tokens = [](const std::string& name, const char* access, const char* refresh,
+                         const char* expiry) {
+    return nlohmann::json{{access, loopback::token_for("ep-" + name, std::chrono::seconds(299))},
+                          {refresh, name},
+                          {expiry, "2099-01-01T00:00:00Z"}};
+  };
+  host.server.on(kAuthenticate, [=](const loopback::Request& request) {
+    const std::string group = nlohmann::json::parse(request.body)["groupId"];
+    const auto data = tokens(group.substr(1), "accessToken", "refreshToken", "refreshTokenExpiresAt");
+    return Reply{.body = nlohmann::json{{"success", true}, {"message", ""}, {"data", data}}.dump()};
+  });
+  host.server.on("POST /oauth2/uak/refresh", [=](const loopback::Request& request) {
+    const std::string name = nlohmann::json::parse(request.body)["refresh_token"];
+    return Reply{.body = tokens(name, "access_token", "refresh_token", "refresh_token_expires_at").dump()};
+  });
+
+  {
+    std::jthread others([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        host.clock.advance(std::chrono::seconds(1));
+        (void)host.service.update_endpoint_preferences({"k", true, "r", "User"}, stop);
+      }
+    });
+    for (int login = 0; login < 40; ++login) {
+      const std::string group = login % 2 == 0 ? "G1" : "G2";
+      ASSERT_TRUE(host.service.activate_user(group, "u", false, kNeverStops));
+      host.server.wait_for("GET /api/v1/app/groups/" + group + "/*/heartbeat", login / 2 + 1);
+      ASSERT_TRUE(host.log_out());
+    }
+  }
+  for (const loopback::Request& request : host.server.requests()) {
+    const std::string token = request.header("Authorization").value_or("");
+    if (token.empty()) continue;
+    const std::string subject = *auth_token::JwtToken::parse(token.substr(sizeof("Bearer")))->claims.sub;
+    const std::string others = subject == "ep-1" ? "2" : "1";
+    EXPECT_THAT(request.target,
+                testing::Not(testing::AnyOf(HasSubstr("ep-" + others), HasSubstr("G" + others))));
+  }
+}
+
 TEST(UserService, DoesNothingForAUserWhoseLoginFailed) {
   Host host;
   host.account.access_token = loopback::token_for("ep-1", std::chrono::minutes(1));  // renewed on the way
