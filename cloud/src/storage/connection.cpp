@@ -3,6 +3,8 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "utils/text/unicode.h"
@@ -10,8 +12,15 @@
 namespace talvo_sdk::storage {
 namespace {
 
-// How long a statement waits while another connection holds the database.
-constexpr int kBusyTimeoutMs = 5000;
+// How long a statement waits while another connection holds the database, and how often it looks again.
+// SQLite's own waiting looks every tenth of a second in the end, and so finds no gap between busy writers.
+constexpr std::chrono::milliseconds kBusyTimeout{5000};
+constexpr std::chrono::milliseconds kBusyStep{5};
+
+int wait_for_lock(void*, int waited_steps) {
+  std::this_thread::sleep_for(kBusyStep);
+  return waited_steps < kBusyTimeout / kBusyStep;
+}
 
 bool is_locked(const SqliteError& error) {
   return error.code == SQLITE_BUSY || error.code == SQLITE_LOCKED;
@@ -42,7 +51,7 @@ Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& 
   Connection connection(database);  // there is one even after a failure, and it knows the reason
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
   sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_timeout(database, kBusyTimeoutMs);
+  sqlite3_busy_handler(database, wait_for_lock, nullptr);
   return connection;
 }
 
