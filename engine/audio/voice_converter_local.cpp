@@ -129,29 +129,29 @@ void VoiceConverterLocal::SetLongestBlock(std::size_t size) {
 // ---- The audio thread ------------------------------------------------------------------------------------
 
 void VoiceConverterLocal::ProcessSamples(bool synth_enabled, std::span<const float> samples) {
+  converting_ = synth_enabled;
   if (!input_.Push(samples)) ++input_drops_;
   if (synth_enabled && input_.Size() >= block_size_) block_ready_.Post();
 }
 
 bool VoiceConverterLocal::GetProcessedSamples(bool synth_enabled, std::span<float> out) {
   if (stopped_) return false;
-  if (synth_enabled) {
-    const bool ready = output_.Pop(out);
-    SkipLateSound(out.size());
-    return ready;
-  }
+  if (synth_enabled) return PopConverted(out);
   const std::lock_guard lock(input_reader_mutex_);
   return raw_reader_->Read(input_, out);
 }
 
-void VoiceConverterLocal::SkipLateSound(std::size_t fetched) {
-  unneeded_ = std::min(unneeded_, output_.Size());
-  watched_ += fetched;
-  if (watched_ < Samples(1000, out_rate_)) return;
-  const std::size_t reserve = Samples(kReserveMs, out_rate_);
-  if (unneeded_ > reserve) output_.Skip(unneeded_ - reserve);
-  unneeded_ = output_.Size();
-  watched_ = 0;
+bool VoiceConverterLocal::PopConverted(std::span<float> out) {
+  const bool ready = output_.Pop(out);
+  unneeded_ = ready ? std::min(unneeded_, output_.Size()) : 0;
+  watched_ += out.size();
+  if (watched_ >= Samples(1000, out_rate_)) {
+    const std::size_t reserve = Samples(kReserveMs, out_rate_);
+    if (unneeded_ > reserve) output_.Skip(unneeded_ - reserve);
+    unneeded_ = output_.Size();
+    watched_ = 0;
+  }
+  return ready;
 }
 
 // ---- The worker ------------------------------------------------------------------------------------------
@@ -180,7 +180,7 @@ void VoiceConverterLocal::RunWorker() {
 bool VoiceConverterLocal::TakeBlock(std::vector<float>& block) {
   block.resize(block_size_);
   const std::lock_guard lock(input_reader_mutex_);
-  return input_.Pop(block);
+  return converting_ && input_.Pop(block);
 }
 
 void VoiceConverterLocal::ConvertBlock(std::vector<float>& block) {

@@ -50,7 +50,7 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
  private:
   void LoadModel(const ModelLoadConfig::ModelConfig& config, int block_ms);
   void SetLongestBlock(std::size_t size);
-  void SkipLateSound(std::size_t fetched);
+  bool PopConverted(std::span<float> out);
   void StartWorker();
   void StopWorker();
   void RunWorker();
@@ -71,6 +71,7 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   std::optional<RawReader> raw_reader_;  // there while the worker runs
   // The worker reads the input while conversion is on, the audio thread while it is off. During the change
   // both may try.
+  std::atomic<bool> converting_ = false;
   std::mutex input_reader_mutex_;
 
   std::atomic<bool> stopped_ = true;

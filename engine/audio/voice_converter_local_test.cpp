@@ -63,7 +63,10 @@ struct Fixture {
     std::vector<float> out(count);
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     while (!converter.GetProcessedSamples(true, out)) {
-      if (std::chrono::steady_clock::now() > deadline) return {};
+      if (std::chrono::steady_clock::now() > deadline) {
+        ADD_FAILURE() << "no sound came";
+        break;
+      }
       std::this_thread::yield();
     }
     return out;
@@ -167,7 +170,7 @@ TEST_F(VoiceConverterLocalTest, SwitchesConversionOnAndOffWhileTheModelWorks) {
     converter.GetProcessedSamples(i % 3 != 0, out);
   }
   Push(160);
-  EXPECT_FALSE(Fetch(80).empty());
+  Fetch(80);
 }
 
 TEST(VoiceConverterLocal, EndsItsWorkerAtAnyMoment) {
