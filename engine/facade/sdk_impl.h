@@ -37,6 +37,9 @@ class SdkImpl final : public ITalvoAppSdk {
   std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes,
                                                         ProcessorRefusal& refusal);
 
+  // The SDK doesn't end as long as the result lives, which owns nothing when the end has come already.
+  auto Enter() { return gate_->Enter(); }
+
   // ---- ITalvoSdk
   void Synthesis(const SynthesisParams& params) override;
   void CachedActivateUserAsync() override;

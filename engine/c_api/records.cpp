@@ -1,0 +1,205 @@
+#include "c_api/records.h"
+
+// A record has the same fields in both languages, but that C counts the elements of a list in a field of its
+// own.
+#define FIELD(name) .name = block(from.name)
+#define LIST(name) .name = block(from.name), .name##_count = from.name.size()
+// A field that is forgotten doesn't compile.
+#pragma GCC diagnostic error "-Wmissing-field-initializers"
+
+namespace talvo::c_api {
+
+// Both languages count their enumerations from 0, so they agree when they do on the last value.
+static_assert(TALVO_ENVIRONMENT_PROD == static_cast<int>(EnvironmentType::prod));
+static_assert(TALVO_MODEL_UNKNOWN == static_cast<int>(ModelType::Unknown));
+static_assert(TALVO_DEVICE_SPEAKER == static_cast<int>(DeviceType::Speaker));
+static_assert(TALVO_PIPELINE_NOT_RUNNING == static_cast<int>(PipelineState::NOT_RUNNING));
+static_assert(TALVO_TRANSCRIPT_TRANSCRIPTION == static_cast<int>(TranscriptType::TRANSCRIPTION));
+static_assert(TALVO_ERROR_UNKNOWN_FAILURE == static_cast<int>(SdkErrorType::UNKNOWN_FAILURE));
+static_assert(TALVO_VOICE_UNKNOWN == static_cast<int>(VoiceType::Unknown));
+static_assert(TALVO_VOICE_PERSONALISATION_AUTO == static_cast<int>(VoicePersonalisationType::Auto));
+static_assert(TALVO_SYNTHESIS_NONE == static_cast<int>(SynthesisContext::None));
+
+talvo_sdk_result ToC(const SdkResult& from, Block& block) {
+  return {FIELD(success), FIELD(error_type), FIELD(message)};
+}
+
+talvo_feedback_event_data ToC(const FeedbackEventData& from, Block& block) {
+  return {FIELD(success)};
+}
+
+static talvo_user_info ToC(const UserInfo& from, Block& block) {
+  return {FIELD(id), FIELD(first_name), FIELD(last_name), FIELD(onboarding_pending)};
+}
+
+static talvo_group_info ToC(const GroupInfo& from, Block& block) {
+  return {FIELD(id), FIELD(name)};
+}
+
+static talvo_preferences ToC(const Preferences& from, Block& block) {
+  return {FIELD(is_at_synthesis_enabled),
+          FIELD(is_inbound_at_synthesis_enabled),
+          FIELD(is_nc_synthesis_enabled),
+          FIELD(is_inbound_nc_synthesis_enabled),
+          FIELD(is_se_synthesis_enabled),
+          FIELD(is_inbound_se_synthesis_enabled),
+          FIELD(voice),
+          FIELD(last_active_tab),
+          FIELD(is_speaker_voice_personalized),
+          FIELD(app_guide_pending)};
+}
+
+static talvo_language_attributes ToC(const LanguageAttributes& from, Block& block) {
+  return {FIELD(language_code), FIELD(display_text), FIELD(is_beta)};
+}
+
+static talvo_lt_transcription_config ToC(const LtTranscriptionConfig& from, Block& block) {
+  return {FIELD(display_source_language), FIELD(display_target_language)};
+}
+
+static talvo_lt_audio_crossfade_config ToC(const LtAudioCrossfadeConfig& from, Block& block) {
+  return {FIELD(is_enabled),         FIELD(crossfade_in_ms),
+          FIELD(crossfade_out_ms),   FIELD(crossfade_activity_threshold),
+          FIELD(crossfade_low_gain), FIELD(crossfade_ducking_level)};
+}
+
+static talvo_lt_configuration ToC(const LtConfiguration& from, Block& block) {
+  return {LIST(lt_available_languages),
+          FIELD(lt_inbound_default_source_language),
+          FIELD(lt_inbound_default_target_language),
+          FIELD(lt_inbound_transcription_config),
+          FIELD(lt_default_source_language),
+          FIELD(lt_default_target_language),
+          FIELD(lt_transcription_config),
+          FIELD(lt_audio_crossfade_config),
+          FIELD(lt_display_translation_latency)};
+}
+
+static talvo_qsi_configuration ToC(const QsiConfiguration& from, Block& block) {
+  return {FIELD(qsi_action_items),    FIELD(qsi_discussion_points),    FIELD(qsi_fraud_alerts),
+          FIELD(qsi_free_text_notes), FIELD(stt_model_version),        FIELD(pii_model_version),
+          FIELD(eoc_model_version),   FIELD(inbound_model_parameters), FIELD(outbound_model_parameters)};
+}
+
+static talvo_widget_configuration ToC(const WidgetConfiguration& from, Block& block) {
+  return {FIELD(is_widget_enabled), FIELD(is_widget_closeable)};
+}
+
+static talvo_settings ToC(const Settings& from, Block& block) {
+  return {FIELD(is_toggle_ability_enabled),
+          FIELD(is_incoming_nc_synthesis_ability_enabled),
+          FIELD(is_incoming_se_synthesis_ability_enabled),
+          FIELD(is_outgoing_at_synthesis_ability_enabled),
+          FIELD(is_incoming_at_synthesis_ability_enabled),
+          FIELD(outbound_requested_synthesis_state),
+          FIELD(inbound_requested_synthesis_state),
+          FIELD(enable_talvo_mic_by_default),
+          FIELD(enable_talvo_speaker_by_default),
+          FIELD(is_volume_optimization_enabled),
+          FIELD(is_echo_cancellation_enabled),
+          FIELD(is_volume_change_enabled),
+          FIELD(is_mic_mute_allowed),
+          FIELD(is_speaker_mute_allowed),
+          FIELD(is_voice_personalization_enabled),
+          FIELD(is_hear_your_voice_enabled),
+          FIELD(is_feedback_submission_enabled),
+          FIELD(time_zone),
+          FIELD(widget_config),
+          FIELD(lt_configuration),
+          FIELD(auto_enable_talvo_on_launch),
+          FIELD(is_speech_intelligence_enabled),
+          FIELD(qsi_configuration),
+          FIELD(is_voice_selection_disabled)};
+}
+
+talvo_activation_event_data ToC(const ActivationEventData& from, Block& block) {
+  return {FIELD(result),
+          FIELD(machine_name),
+          FIELD(preferred_mic_uid),
+          FIELD(preferred_spkr_uid),
+          FIELD(is_talvo_device_found),
+          FIELD(user_info),
+          FIELD(group_info),
+          LIST(features),
+          FIELD(settings),
+          FIELD(preferences),
+          FIELD(workspace_key),
+          FIELD(login_id),
+          FIELD(agent_id),
+          FIELD(team_id),
+          FIELD(workspace_id)};
+}
+
+talvo_heartbeat_event_data ToC(const HeartbeatEventData& from, Block& block) {
+  return {FIELD(user_info), FIELD(group_info), LIST(features), FIELD(settings)};
+}
+
+talvo_audio_device ToC(const AudioDevice& from, Block& block) {
+  return {FIELD(id), FIELD(name), FIELD(type), FIELD(is_default)};
+}
+
+talvo_device_in_use_data ToC(const DeviceInUseData& from, Block& block) {
+  return {FIELD(device), FIELD(in_use)};
+}
+
+talvo_call_track_event_data ToC(const CallTrackEventData& from, Block& block) {
+  return {FIELD(call_id), FIELD(start_time), FIELD(end_time), LIST(process_names)};
+}
+
+talvo_voice_personalisation_result ToC(const VoicePersonalisationResult& from, Block& block) {
+  return {FIELD(status), FIELD(type)};
+}
+
+talvo_model_ready_status ToC(const ModelReadyStatus& from, Block& block) {
+  return {FIELD(model_type), FIELD(is_outbound), FIELD(is_remote), FIELD(model_version), FIELD(is_ready)};
+}
+
+talvo_model_load_event_data ToC(const ModelLoadEventData& from, Block& block) {
+  return {FIELD(model_type), FIELD(is_outbound), FIELD(model_version), FIELD(is_remote)};
+}
+
+talvo_pipeline_state_event_data ToC(const PipelineStateEventData& from, Block& block) {
+  return {FIELD(state), FIELD(device)};
+}
+
+talvo_transcript_event_data ToC(const TranscriptEventData& from, Block& block) {
+  return {FIELD(transcript), FIELD(device)};
+}
+
+static talvo_language_route_data ToC(const LanguageRouteData& from, Block& block) {
+  return {FIELD(lang_in), FIELD(lang_out), FIELD(utterance_idx), FIELD(is_final)};
+}
+
+talvo_language_route_event_data ToC(const LanguageRouteEventData& from, Block& block) {
+  return {FIELD(route), FIELD(device)};
+}
+
+static talvo_speech_latency_data ToC(const SpeechLatencyData& from, Block& block) {
+  return {FIELD(utterance_idx), FIELD(ttfs_ms), FIELD(tals_ms)};
+}
+
+talvo_speech_latency_event_data ToC(const SpeechLatencyEventData& from, Block& block) {
+  return {FIELD(latency), FIELD(device)};
+}
+
+static talvo_direction_synthesis_state ToC(const DirectionSynthesisState& from, Block& block) {
+  return {FIELD(enabled), FIELD(engaged), FIELD(state)};
+}
+
+talvo_synthesis_state_event_data ToC(const SynthesisStateEventData& from, Block& block) {
+  return {FIELD(microphone), FIELD(speaker)};
+}
+
+static talvo_transcript_segment ToC(const TranscriptSegment& from, Block& block) {
+  return {FIELD(start), FIELD(end), FIELD(probability), FIELD(text), FIELD(redacted_text)};
+}
+
+static talvo_transcript_data ToC(const TranscriptData& from, Block& block) {
+  return {LIST(complete), LIST(partial), FIELD(utterance_idx), .language_code = block(from.language_code_)};
+}
+
+talvo_text_frame ToC(const TextFrame& from, Block& block) {
+  return {.type = block(from.type_), .transcript_data = block(from.transcript_data_)};
+}
+
+}  // namespace talvo::c_api

@@ -1,0 +1,15 @@
+// Makes the SDK's records out of those that a C host fills in. Null texts leave the default.
+#pragma once
+
+#include "c_api/talvo_c.h"
+#include "talvo/init_params.h"
+#include "talvo/processor.h"
+#include "talvo/requests.h"
+
+namespace talvo::c_api {
+
+AppInitParams FromC(const talvo_init_params& from);
+ProcessorAttributes FromC(const talvo_processor_attributes& from);
+SynthesisParams FromC(const talvo_synthesis_params& from);
+
+}  // namespace talvo::c_api
