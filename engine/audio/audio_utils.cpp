@@ -1,3 +1,4 @@
+// The largest 16-bit number is a little less than 1, so the way there clamps.
 #include "audio/audio_utils.h"
 
 #include <algorithm>

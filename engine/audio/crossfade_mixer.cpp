@@ -1,3 +1,4 @@
+// The weight tells how much of the translation is heard; the loudness of both streams follows from it.
 #include "audio/crossfade_mixer.h"
 
 #include <algorithm>

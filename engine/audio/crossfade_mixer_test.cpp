@@ -1,3 +1,4 @@
+// Constant sounds go in, so that every mixed sample is known in advance.
 #include "audio/crossfade_mixer.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,8 @@
+// A message names its type, and has its words under a key of that name.
 #include "audio/lt_transcript.h"
 
 #include <nlohmann/json.hpp>
+
 #include "common/log.h"
 
 namespace talvo {

@@ -1,3 +1,4 @@
+// A ring between the two sides, read at the output's rate.
 #include "audio/passthrough_converter.h"
 
 #include "common/log.h"

@@ -1,3 +1,4 @@
+// First the choice of what to load, then the engine's beginning and end, last the way of a frame.
 #include "audio/raw_audio_converter_engine.h"
 
 #include <stdexcept>

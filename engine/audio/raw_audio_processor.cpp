@@ -1,3 +1,4 @@
+// See raw_audio_processor.h.
 #include "audio/raw_audio_processor.h"
 
 #include <utility>

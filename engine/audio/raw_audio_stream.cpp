@@ -1,3 +1,4 @@
+// The rate is changed where there is one channel only: after they are joined, before they are spread.
 #include "audio/raw_audio_stream.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Whole numbers decide how much to read, so that no sample is lost to rounding.
 #include "audio/raw_reader.h"
 
 #include <algorithm>

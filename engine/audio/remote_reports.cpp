@@ -1,6 +1,9 @@
+// How the client library's states, texts and JSON become what callbacks get.
 #include "audio/remote_reports.h"
 
 #include <nlohmann/json.hpp>
+#include <typeinfo>
+
 #include "common/log.h"
 
 namespace talvo {
@@ -57,7 +60,8 @@ void RemoteReports::Report(const char* kind, Callback ConverterCallbacks::*which
   try {
     callback(make_event(), device_);
   } catch (const std::exception& error) {
-    Log().error("VoiceConverterRemote: Exception in {} callback: {}", kind, error.what());
+    // Its text may quote what was said.
+    Log().error("VoiceConverterRemote: Exception in {} callback: {}", kind, typeid(error).name());
   } catch (...) {
     Log().error("VoiceConverterRemote: Unknown exception in {} callback", kind);
   }

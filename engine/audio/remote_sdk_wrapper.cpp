@@ -1,3 +1,4 @@
+// Nothing that may take long happens under mutex_.
 #include "audio/remote_sdk_wrapper.h"
 
 #include <filesystem>

@@ -1,3 +1,4 @@
+// The keys and values in here are those that the servers know.
 #include "audio/remote_session.h"
 
 #include <thread>

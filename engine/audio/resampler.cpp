@@ -1,3 +1,4 @@
+// Both classes cover the same call of libsamplerate.
 #include "audio/resampler.h"
 
 #include <algorithm>

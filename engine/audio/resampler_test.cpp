@@ -1,3 +1,4 @@
+// Lengths, rates and channel counts, right and wrong ones.
 #include "audio/resampler.h"
 
 #include <gmock/gmock.h>

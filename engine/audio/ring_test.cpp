@@ -1,3 +1,4 @@
+// Full, empty and wrapped rings, and one between two threads.
 #include "audio/ring.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// See voice_converter_factory.h.
 #include "audio/voice_converter_factory.h"
 
 #include "audio/voice_converter_local.h"

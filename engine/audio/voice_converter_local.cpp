@@ -1,3 +1,4 @@
+// In three parts: loading, what the audio thread does, what the worker does.
 #include "audio/voice_converter_local.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// In two parts: sessions, which may take long, and sound, which may not.
 #include "audio/voice_converter_remote.h"
 
 #include <stdexcept>

@@ -1,3 +1,4 @@
+// Sessions with the stand-in for the client library, which halves the sound while it is connected.
 #include "audio/voice_converter_remote.h"
 
 #include <fmt/format.h>
