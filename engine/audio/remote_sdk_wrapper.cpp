@@ -48,7 +48,8 @@ std::shared_ptr<remote::IRemoteSDK> StartClient(const remote::SDKConfig& config)
 }  // namespace
 
 RemoteSDKWrapper& RemoteSDKWrapper::GetInstance() {
-  static RemoteSDKWrapper instance;
+  // Never destroyed: an SDK in a global variable of the host ends after this library's own.
+  static auto& instance = *new RemoteSDKWrapper;
   return instance;
 }
 

@@ -1,5 +1,6 @@
 #include "facade/ending.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <exception>
 #include <future>
@@ -10,12 +11,29 @@
 namespace talvo {
 namespace {
 
+using namespace std::chrono_literals;
+
 std::mutex mutex;  // guards the pointee
 
 // Ready when all that was handed over has ended. Never destroyed: hosts may keep an SDK until the very end.
 std::shared_future<void>& Ends() {
   static auto& ends = *new std::shared_future<void>;
   return ends;
+}
+
+void AwaitEnds(std::chrono::milliseconds at_most) {
+  std::shared_future<void> ends;
+  {
+    const std::lock_guard lock(mutex);
+    ends = Ends();
+  }
+  if (ends.valid()) ends.wait_for(at_most);
+}
+
+// A host may end its program inside a callback. Then an SDK can't end, for it waits for that callback, and
+// does no harm either; but a processor would meet the remains of libraries that are gone.
+void AwaitEndsAtExit() {
+  AwaitEnds(CallbackScope::Active() ? 1s : 1h);
 }
 
 }  // namespace
@@ -33,20 +51,14 @@ void EndOutsideCallbacks(std::function<void()> end) {
                end = nullptr;
              }).share();
     // Again for each object: the process destroys last what was made first, and these may use what is new.
-    std::atexit(AwaitEnds);
+    std::atexit(AwaitEndsAtExit);
   } catch (const std::exception& error) {
     Log().error("EndOutsideCallbacks: An object stays, since no thread can end it: {}", error.what());
   }
 }
 
 void AwaitEnds() {
-  if (CallbackScope::Active()) return;
-  std::shared_future<void> ends;
-  {
-    const std::lock_guard lock(mutex);
-    ends = Ends();
-  }
-  if (ends.valid()) ends.wait();
+  if (!CallbackScope::Active()) AwaitEnds(1h);
 }
 
 }  // namespace talvo

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
+#include <optional>
 
 #include "host.h"
+#include "support/event.h"
 
 namespace talvo {
 namespace {
@@ -46,6 +49,79 @@ INSTANTIATE_TEST_SUITE_P(
                              sdk.DeactivateUserAsync();
                            }}),
     [](const auto& moment) { return moment.param.name; });
+
+// ---- The process ends first ------------------------------------------------------------------------------
+
+// What a program's global variables hold, and destroy when it ends.
+std::shared_ptr<ITalvoAppSdk> global_sdk;
+std::unique_ptr<IAudioProcessor> global_processor;
+
+// Programs that run in processes of their own. The services end with the host, before the process does.
+class ProcessEndTest : public testing::Test {
+ protected:
+  ProcessEndTest() {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    setenv("LSAN_OPTIONS", "detect_leaks=0", 1);  // these programs leave things behind on purpose
+  }
+
+  static void CreateAndLogIn(const Host& host) {
+    global_sdk = host.CreateSdk();
+    if (!global_sdk->ActivateApiKey("key").success) std::exit(1);
+    global_processor = global_sdk->CreateAudioProcessor(Host::LocalProcessor());
+    if (!global_processor) std::exit(2);
+  }
+};
+
+TEST_F(ProcessEndTest, WithGlobalPointers) {
+  const auto program = [] {
+    CreateAndLogIn(Host());
+    std::exit(0);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ProcessEndTest, WithPointersThatNobodyDestroys) {
+  const auto program = [] {
+    CreateAndLogIn(Host());
+    new std::shared_ptr(std::move(global_sdk));
+    new std::unique_ptr(std::move(global_processor));
+    std::exit(0);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ProcessEndTest, InsideACallback) {
+  const auto program = [] {
+    std::optional<Host> host(std::in_place);
+    host->params.events.deactivation_notify = [&](const auto&) {
+      host.reset();
+      std::exit(0);
+    };
+    CreateAndLogIn(*host);
+    global_sdk->DeactivateUserAsync();
+    support::Event().wait();
+    std::exit(3);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ProcessEndTest, WhenACallbackHasJustLetGo) {
+  const auto program = [] {
+    {
+      Host host;
+      support::Event dropped;
+      host.params.events.deactivation_notify = [&](const auto&) {
+        global_sdk.reset();
+        dropped.set();
+      };
+      CreateAndLogIn(host);
+      global_sdk->DeactivateUserAsync();
+      dropped.wait();
+    }
+    std::exit(0);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
+}
 
 }  // namespace
 }  // namespace talvo
