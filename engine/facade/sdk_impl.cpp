@@ -1,7 +1,6 @@
 // The SDK's start, its end, and what it makes of the cloud half's events.
 #include "facade/sdk_impl.h"
 
-#include <chrono>
 #include <stdexcept>
 #include <utility>
 
@@ -13,10 +12,7 @@
 namespace talvo {
 namespace {
 
-using namespace std::chrono_literals;
 using xlink::TelemetryEventType;
-
-constexpr auto kUsagePeriod = 60s;
 
 AppInitParams Normalised(AppInitParams params) {
   if (params.dyn_models_dir.empty()) params.dyn_models_dir = fs::join(params.storage_dir, ".dynamic_models");
@@ -29,15 +25,15 @@ AppInitParams Normalised(AppInitParams params) {
 
 // ---- Start and end ---------------------------------------------------------------------------------------
 
-std::shared_ptr<SdkImpl> SdkImpl::Create(AppInitParams params, const NewSdk& new_sdk) {
+std::shared_ptr<SdkImpl> SdkImpl::Create(AppInitParams params, const SdkSetup& setup) {
   if (CallbackScope::Active()) throw std::runtime_error("An SDK can't be created inside a callback");
   AwaitEnds();
-  return {new SdkImpl(std::move(params), new_sdk), End};
+  return {new SdkImpl(std::move(params), setup), End};
 }
 
-SdkImpl::SdkImpl(AppInitParams params, const NewSdk& new_sdk)
+SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
     : params_(Normalised(std::move(params))),
-      cloud_(new_sdk, params_),
+      cloud_(setup.new_sdk, params_),
       machine_info_(TALVO_VERSION),
       user_([this, gate = gate_] {
         const auto inside = gate->Enter();
@@ -50,7 +46,7 @@ SdkImpl::SdkImpl(AppInitParams params, const NewSdk& new_sdk)
   cloud_.SetEventCallbacks(dispatcher_, MakeEventCallbacks());
   cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::ApplicationStart),
                                telemetry_helpers::BuildApplicationStartTelemetry(machine_info_));
-  usage_timer_.Invoke([this] { FlushRawUsage(); }, kUsagePeriod);
+  usage_timer_.Invoke([this] { FlushRawUsage(); }, setup.usage_period);
   thread_.emplace("TalvoSdkImplTd", [this] {
     const CallbackScope in_callback;
     dispatcher_.Run();

@@ -5,6 +5,7 @@
 // from the host. What the cloud half reports arrives at the Handle... functions on the SDK thread.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -26,12 +27,16 @@
 
 namespace talvo {
 
+// What tests change.
+struct SdkSetup {
+  cloud_interop::CloudSdkWrapper::NewSdk new_sdk = xlink::new_sdk;
+  std::chrono::milliseconds usage_period = std::chrono::minutes(1);  // between reports of converted sound
+};
+
 class SdkImpl final : public ITalvoAppSdk {
  public:
-  using NewSdk = cloud_interop::CloudSdkWrapper::NewSdk;
-
   // An SDK that runs, and ends with its last pointer, wherever that goes. Throws std::runtime_error.
-  static std::shared_ptr<SdkImpl> Create(AppInitParams params, const NewSdk& new_sdk = xlink::new_sdk);
+  static std::shared_ptr<SdkImpl> Create(AppInitParams params, const SdkSetup& setup = {});
 
   // Also tells why there is no processor.
   std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes,
@@ -73,7 +78,7 @@ class SdkImpl final : public ITalvoAppSdk {
   void SetLtDisplayTranslationLatency(bool display) override;
 
  private:
-  SdkImpl(AppInitParams params, const NewSdk& new_sdk);
+  SdkImpl(AppInitParams params, const SdkSetup& setup);
   ~SdkImpl() override = default;
 
   // ---- The end. RequestStop() returns at once, Stop() when no thread is left that knows the object.

@@ -23,6 +23,7 @@ namespace {
 using test::MockCloud;
 using testing::Each;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::NiceMock;
 using testing::Return;
@@ -37,7 +38,8 @@ class SdkImplTest : public testing::Test {
   }
 
   std::shared_ptr<SdkImpl> Create() {
-    return SdkImpl::Create(params_, [this](const auto&) { return std::move(owned_cloud_); });
+    setup_.new_sdk = [this](const auto&) { return std::move(owned_cloud_); };
+    return SdkImpl::Create(params_, setup_);
   }
 
   std::shared_ptr<SdkImpl> CreateAndLogIn() {
@@ -50,6 +52,7 @@ class SdkImplTest : public testing::Test {
   std::unique_ptr<NiceMock<MockCloud>> owned_cloud_ = std::make_unique<NiceMock<MockCloud>>();
   NiceMock<MockCloud>* const cloud_ = owned_cloud_.get();
   AppInitParams params_;
+  SdkSetup setup_;
   ProcessorAttributes attributes_;
 };
 
@@ -80,18 +83,19 @@ TEST_F(SdkImplTest, TellsTheServicesOfItsStartAndOfTheSoundThatWasConverted) {
   });
   params_.models_dir = test::PackagedModels();
   attributes_.audio_attributes.cloud_inferencing = false;
+  setup_.usage_period = std::chrono::milliseconds(10);
   auto sdk = CreateAndLogIn();
   const std::vector<float> samples(320);
   const auto processor = sdk->CreateAudioProcessor(attributes_);
   ASSERT_TRUE(processor);
   processor->ProcessFrame({samples.data(), 320});
+  ASSERT_THAT(telemetry.Await(2).at(1), HasSubstr(R"("ended":false)"));
   sdk.reset();
-  const std::vector<std::string> events = telemetry.Await(2);
-  ASSERT_EQ(events.size(), 2U);
+  const std::vector<std::string> events = telemetry.Await(3);
   EXPECT_THAT(events[0],
               MatchesRegex(R"(0\{"name":"ApplicationStart","data":\{"username":".+","deviceId":".+"\}\})"));
   EXPECT_THAT(
-      events[1],
+      events.back(),
       MatchesRegex(R"(16\{"eventType":"RAW_USAGE","usage":\{"streams":\[\{"streamId":".+","featureKey":"f",)"
                    R"("parentFeatureKey":"","modelType":"nc","durationUs":20000,"ended":true\}\]\}\})"));
 }
@@ -201,7 +205,7 @@ TEST_F(SdkImplTest, RefusesProcessors) {
 
 TEST_F(SdkImplTest, TellsWhyItCantStart) {
   const auto create = [&] {
-    SdkImpl::Create(params_, [](const auto&) { return talvo_sdk::Unexpected<std::string>("bad file"); });
+    SdkImpl::Create(params_, {[](const auto&) { return talvo_sdk::Unexpected<std::string>("bad file"); }});
   };
   EXPECT_THAT(create, testing::ThrowsMessage<std::runtime_error>("bad file"));
 }

@@ -107,8 +107,8 @@ struct ProcessorAttributes {
 
 // ---- The processor ---------------------------------------------------------------------------------------
 
-// Converts one stream of sound. It may be destroyed anywhere, also inside its own callback: no callback begins
-// after that.
+// Converts one stream of sound. It may be destroyed anywhere, also inside its own callback: no callback
+// begins after that.
 class IAudioProcessor {
  public:
   virtual ~IAudioProcessor() = default;

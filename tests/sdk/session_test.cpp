@@ -60,6 +60,54 @@ TEST(Session, AsksForCallsInTheNameOfTheUser) {
                           "&callStatus=Completed"));
 }
 
+// What an agent's desktop application does in a day. Each answer comes through the callback that belongs to
+// it.
+TEST(Session, AnswersADesktopApplication) {
+  Host host;
+  host.account.settings["hbFrequencyInSeconds"] = 1;
+  host.account.serve(host.server);
+  support::Received<std::string> answers;
+  std::size_t expected = 0;
+  const auto next = [&] { return answers.Await(++expected).back(); };
+  AppSdkEvents& events = host.params.events;
+  events.installer_id_verify_notify = [&](const auto& event) {
+    answers.Add("verified " + event.installer_id);
+  };
+  events.send_passcode_notify = [&](const auto& event) {
+    answers.Add(event.success ? "sent" : event.message);
+  };
+  events.activation_notify = [&](const auto& event) { answers.Add("hello " + event.user_info.first_name); };
+  events.onboarding_notify = [&](const auto& event) {
+    answers.Add(event.success ? "on board" : event.message);
+  };
+  events.call_insights_notify = [&](const auto& event) { answers.Add(event.insights->summary->text); };
+  events.call_insights_update_notify = [&](const auto& call_id, const auto& insights) {
+    answers.Add(insights ? "updated" : "not updated: " + call_id);
+  };
+  events.heartbeat_notify = [&](const auto& event) { answers.Add("time in " + event.settings.time_zone); };
+
+  const auto sdk = host.CreateSdk();
+  sdk->InstallerIdVerifyAsync("installer-1");
+  EXPECT_EQ(next(), "verified installer-1");
+  sdk->SendEmailPasscodeAsync("agent.one@example.com");
+  EXPECT_EQ(next(), "sent");
+  sdk->VerifyEmailPasscodeAsync("123456", false);
+  EXPECT_EQ(next(), "hello Ada");
+  sdk->SubmitOnboardingFormAsync({.first_name = "Ada"});
+  EXPECT_EQ(next(), "on board");
+  sdk->UpdatePreference({.key = "voice", .value = 1, .updated_by = "User"});
+  EXPECT_NE(host.server.wait_for("POST */preferences").body.find("voice"), std::string::npos);
+  sdk->GetCallInsightsAsync("call-1");
+  EXPECT_EQ(next(), "The caller asked for a new password.");
+  host.server.on("PATCH /api/v1/calls/*", loopback::Reply{.status = 500});
+  sdk->UpdateCallInsightsAsync("call-1", {"wrong"});
+  EXPECT_EQ(next(), "not updated: call-1");
+  host.account.settings["timezone"] = "Europe/Rome";
+  host.account.settings["lastUpdatedAt"] = "2025-01-02T00:00:00Z";
+  host.account.serve(host.server);
+  EXPECT_EQ(next(), "time in Europe/Rome");
+}
+
 // The logout takes its time, and the host's other threads never rest.
 TEST(Session, LogsOutOnceAndInAgainInsideTheCallback) {
   Host host;
