@@ -3,6 +3,7 @@
 
 #include "audio/remote_sdk_wrapper.h"
 #include "common/log.h"
+#include "facade/ending.h"
 #include "facade/sdk_impl.h"
 
 namespace talvo {
@@ -52,9 +53,16 @@ void SdkImpl::Answer(const std::function<void(const Event&)>& callback, const Re
     dispatcher_.Post([&callback, event = Failed<Event>(*refusal)] { callback(event); });
 }
 
+// Two callbacks, of this SDK, another one or a processor, could wait for each other for ever.
+SdkImpl::Refusal SdkImpl::RefuseToWait() const {
+  if (dispatcher_.OnLoopThread()) return BadRequest("Synchronous call on the SDK thread");
+  if (CallbackScope::Active()) return BadRequest("Synchronous call inside a callback");
+  return std::nullopt;
+}
+
 template <typename Event>
 Event SdkImpl::Await(NextEvent<Event>& events, const std::function<Refusal()>& request) {
-  if (dispatcher_.OnLoopThread()) return Failed<Event>(BadRequest("Synchronous call on the SDK thread"));
+  if (const Refusal refusal = RefuseToWait()) return Failed<Event>(*refusal);
   const std::optional<Event> event = events.After([&]() -> std::optional<Event> {
     if (const Refusal refusal = request()) return Failed<Event>(*refusal);
     return std::nullopt;
@@ -114,6 +122,8 @@ void SdkImpl::OAuth2Authenticate(const OAuth2Config& config) {
 // On the SDK thread, so that its outcome keeps its place among those of other logins and logouts.
 SdkResult SdkImpl::ActivateApiKey(const std::string& api_key) {
   return Call([&] {
+    const Refusal cannot_wait = dispatcher_.OnLoopThread() ? std::nullopt : RefuseToWait();
+    if (cannot_wait) return *cannot_wait;
     SdkResult result = Ended();
     dispatcher_.DispatchWait([&] {
       const Refusal refusal = LogIn([&] {

@@ -93,6 +93,7 @@ class SdkImpl final : public ITalvoAppSdk {
   auto Call(const Body& body) noexcept;
   template <typename Event>
   void Answer(const std::function<void(const Event&)>& callback, const Refusal& refusal);
+  Refusal RefuseToWait() const;
   template <typename Event>
   Event Await(NextEvent<Event>& events, const std::function<Refusal()>& request);
 

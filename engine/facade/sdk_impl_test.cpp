@@ -164,6 +164,17 @@ TEST_F(SdkImplTest, AnswersInsideCallbacksWithoutWaiting) {
                                             "An SDK can't be created inside a callback"));
 }
 
+TEST_F(SdkImplTest, LetsNoCallbackOfAProcessorWaitForTheSdkThread) {
+  support::Received<std::string> answers;
+  const auto sdk = CreateAndLogIn();
+  attributes_.audio_attributes.audio_pipeline_state_notify = [&](PipelineState) {
+    answers.Add(sdk->DeactivateUser().message);
+    answers.Add(sdk->ActivateApiKey("key").message);
+  };
+  const auto processor = sdk->CreateAudioProcessor(attributes_);
+  EXPECT_THAT(answers.Await(4), Each("Synchronous call inside a callback"));
+}
+
 TEST_F(SdkImplTest, RefusesProcessors) {
   const auto sdk = Create();
   const auto refusal = [&](const auto& change) {

@@ -15,8 +15,8 @@
 //
 // Any thread may call any operation at any time, also from inside a callback. Operations report failures in
 // their results; none throws. Those named ...Async return at once and answer through the callback named
-// beside them; their other form waits for the same answer. On the SDK's own thread, that is inside a
-// callback, there is nobody to wait for: the waiting forms fail at once, but for ActivateApiKey.
+// beside them; their other form waits for the same answer. Inside a callback the waiting forms fail at once,
+// since the answer may need its thread; only ActivateApiKey runs in callbacks of its own SDK.
 //
 // The SDK ends when its last pointer goes, on whatever thread and at whatever moment. Waiting calls then end
 // with a failure, and processors that still live return empty frames.
@@ -62,7 +62,8 @@ class TALVO_CPP_API ITalvoSdk {
 
   virtual std::string GetVersion() = 0;
 
-  // Null when the request is refused; the log says why. Needs a logged-in user whose group has the model.
+  // Null when the request is refused; the log says why. Needs a logged-in user whose group has the model, and
+  // waits for the service that knows. Create a processor before its call begins.
   virtual std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes) = 0;
 };
 
