@@ -54,7 +54,9 @@ TEST(Session, AsksForCallsInTheNameOfTheUser) {
 
   ASSERT_TRUE(sdk->ActivateApiKey("key").success);
   sdk->GetCallListAsync(0);
-  EXPECT_EQ(lists.Await(2).at(1).calls.at(0).call_id, "call-1");
+  const CallListEventData list = lists.Await(2).at(1);
+  ASSERT_TRUE(list.result.success) << list.result.message;
+  EXPECT_EQ(list.calls.at(0).call_id, "call-1");
   EXPECT_THAT(host.server.lines("GET /api/v1/calls/*"),
               ElementsAre("GET /api/v1/calls/history?groupId=G1&agentId=agent.one&pageSize=0"
                           "&callStatus=Completed"));
