@@ -166,6 +166,23 @@ TEST(UserService, LogsOutAtEachRequestOfALogin) {
   }
 }
 
+TEST(UserService, LetsALoginEndBeforeAMovedUserIsLoggedOut) {
+  for (int i = 0; i < 20; ++i) {
+    Host host;
+    host.server.on(
+        "POST /api/v2/app/groups/G1/endpoint/ep-1/preferences",
+        Reply{.status = 400, .body = R"({"statusCode":400,"errorCode":"GROUP_MIGRATED","message":""})"});
+    auto login = std::async([&] { return host.log_in(); });
+    std::optional<messaging::Messages> message;
+    do {
+      message = host.queue->next({});
+    } while (!std::holds_alternative<messaging::Messages::ShouldDeactivate>(message->content));
+    EXPECT_TRUE(host.log_out());
+    EXPECT_TRUE(login.get());
+    EXPECT_THAT(host.events(), ElementsAre("Activate true", "Deactivate true"));
+  }
+}
+
 TEST(UserService, RunsOneLoginAtATime) {
   Host host;
   Gate gate;

@@ -219,11 +219,13 @@ UserV3::Result UserV3::load_credential() {
 
 UserV3::Activation UserV3::begin_session(const std::stop_token& stop) {
   if (const Result fetched = fetch_all_user_data(stop); !fetched) return fail(fetched.error());
+  const bool same_group = report_voice(stop);
   Activation activation = get_activation_data();
   if (!activation) return activation;
   configure_state_after_activation(activation->user, activation->group, activation->settings, stop);
   if (stop.stop_requested()) return stopped();
   start_heartbeat();
+  if (!same_group) group_migrated();  // last: the logout that follows would stop the login
   return activation;
 }
 

@@ -25,18 +25,7 @@ std::string_view text_of(VoiceTypeV3 voice) {
 UserV3::Result UserV3::fetch_all_user_data(const std::stop_token& stop) {
   if (Result fetched = get_endpoint_details(stop); !fetched) return fetched;
   if (Result fetched = get_endpoint_preferences(stop); !fetched) return fetched;
-  if (Result fetched = get_entitlements(stop); !fetched) return fetched;
-
-  std::unique_lock lock(ref_->mutex);
-  const auto& preferences = ref_->endpoint_preferences;
-  const VoiceTypeV3 voice = preferences ? preferences->voice : VoiceTypeV3::Unknown;
-  lock.unlock();
-  update_endpoint_preferences({.preference_key = "voice",
-                               .new_value = std::string(text_of(voice)),
-                               .reason = "Toggle based on user's preference",
-                               .updated_by = "User"},
-                              stop);
-  return {};
+  return get_entitlements(stop);
 }
 
 // The user may have been moved to another group, so the credential follows.
@@ -109,10 +98,29 @@ UserV3::Result UserV3::get_entitlements(const std::stop_token& stop) {
 
 // ---- Preferences
 
+bool UserV3::report_voice(const std::stop_token& stop) {
+  std::unique_lock lock(ref_->mutex);
+  const auto& preferences = ref_->endpoint_preferences;
+  const VoiceTypeV3 voice = preferences ? preferences->voice : VoiceTypeV3::Unknown;
+  lock.unlock();
+  return send_preference({.preference_key = "voice",
+                          .new_value = std::string(text_of(voice)),
+                          .reason = "Toggle based on user's preference",
+                          .updated_by = "User"},
+                         stop);
+}
+
 void UserV3::update_endpoint_preferences(const EndpointPreference& preference, const std::stop_token& stop) {
   std::unique_lock lock(ref_->mutex);
   const std::uint64_t session = ref_->session;
   lock.unlock();
+  if (send_preference(preference, stop)) return;
+  lock.lock();
+  if (ref_->session == session) group_migrated();
+}
+
+// False when the user has moved to another group. Other failures are only logged.
+bool UserV3::send_preference(const EndpointPreference& preference, const std::stop_token& stop) {
   const auto reply = with_auth(stop, [&](const Authorization& auth) {
     return request<UpdateEndpointPreferenceResponse>(
         {ApiEndpoint::EndpointPreferences, {auth.group_id, auth.endpoint_id}, auth.access_token},
@@ -120,12 +128,11 @@ void UserV3::update_endpoint_preferences(const EndpointPreference& preference, c
   });
   if (reply) {
     log.info("Endpoint Preference Update response {}", json::debug(*reply));
-  } else if (reply.error().kind == UserError::GroupMigrated) {
-    lock.lock();
-    if (ref_->session == session) group_migrated();
-  } else {
-    log.error("Failed to update endpoint preferences {}", reply.error().text());
+    return true;
   }
+  if (reply.error().kind == UserError::GroupMigrated) return false;
+  log.error("Failed to update endpoint preferences {}", reply.error().text());
+  return true;
 }
 
 // ---- The onboarding form and the group's models

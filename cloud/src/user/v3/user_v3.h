@@ -154,6 +154,8 @@ class UserV3 : public ApiClient {
   Result get_endpoint_details(const std::stop_token& stop);
   Result get_endpoint_preferences(const std::stop_token& stop);
   Result get_entitlements(const std::stop_token& stop);
+  bool report_voice(const std::stop_token& stop);
+  bool send_preference(const types::structs::EndpointPreference& preference, const std::stop_token& stop);
 
   // ---- activation.cpp
 
