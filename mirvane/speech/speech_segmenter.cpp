@@ -40,6 +40,7 @@ void SpeechSegmenter::Reset() {
   next_window_ = 0;
   segment_start_.reset();
   silence_start_.reset();
+  returned_until_ = 0;
   finished_.clear();
 }
 
@@ -60,7 +61,8 @@ void SpeechSegmenter::ProcessWindow(const Network& network) {
 void SpeechSegmenter::ProcessDecision(int decision, std::int64_t position) {
   if (!segment_start_) {
     if (decision != 1) return;
-    segment_start_ = position;
+    // Decisions lag behind, so speech can begin in sound that a cut has already returned.
+    segment_start_ = std::max(position, returned_until_);
     if (on_speech_detected_) on_speech_detected_();
   } else if (decision != 0) {
     silence_start_.reset();
@@ -87,6 +89,7 @@ void SpeechSegmenter::FinishSegment(std::int64_t end, bool forced) {
                        static_cast<std::uint64_t>(ToMs(end)),
                        {sound, sound + (end - start)},
                        forced});
+  returned_until_ = end;
 }
 
 void SpeechSegmenter::DropOldSamples() {

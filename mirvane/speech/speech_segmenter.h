@@ -86,6 +86,7 @@ class SpeechSegmenter {
   std::int64_t next_window_ = 0;
   std::optional<std::int64_t> segment_start_;  // while a segment is open
   std::optional<std::int64_t> silence_start_;  // while it may be ending
+  std::int64_t returned_until_ = 0;            // the end of the last segment
   std::vector<SpeechSegment> finished_;
 };
 

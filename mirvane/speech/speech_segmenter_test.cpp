@@ -69,6 +69,10 @@ TEST(SpeechSegmenter, FindsSegments) {
   const Settings short_hold = [](SpeechSegmenter& segmenter) { segmenter.SetOffsetHoldMs(300); };
   const Settings no_cliff = [](SpeechSegmenter& segmenter) { segmenter.SetOffsetHoldCliffMs(0, 0); };
   const Settings limited = [](SpeechSegmenter& segmenter) { segmenter.SetMaxSegmentDurationMs(5000); };
+  const Settings limited_without_hold = [](SpeechSegmenter& segmenter) {
+    segmenter.SetMaxSegmentDurationMs(5000);
+    segmenter.SetOffsetHoldMs(0);
+  };
   const struct {
     const char* what;
     Settings settings;
@@ -98,6 +102,10 @@ TEST(SpeechSegmenter, FindsSegments) {
        limited,
        {{1, 5000}, {0, 10}, {1, 5090}},
        "onset@100 0-5000!@5000 5000-10000!@10000 "},
+      {"silence and new speech from before a cut",
+       limited_without_hold,
+       {{1, 5000}, {0, 10}, {1, 5090}},
+       "onset@100 0-5000!@5000 onset@5100 5000-10000!@10000 "},
   };
   for (const auto& [what, settings, sounds, events] : cases) {
     SpeechSegmenter segmenter;

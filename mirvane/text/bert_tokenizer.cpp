@@ -47,7 +47,7 @@ std::vector<BertTokenizer::BasicToken> BertTokenizer::basicTokenize(const std::s
 
 BertEncoding BertTokenizer::encode(const std::string& text, int maxLength, TruncationSide side) const {
   const std::vector<SubToken> tokens = Tokenize(text);
-  const std::size_t count = std::min<std::size_t>(std::max(maxLength - 2, 0), tokens.size());
+  const std::size_t count = std::min<std::size_t>(std::max(maxLength, 2) - 2, tokens.size());
   const std::span all(tokens);
   const std::span kept = side == TruncationSide::Left ? all.last(count) : all.first(count);
 

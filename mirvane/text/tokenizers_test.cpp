@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "text/bert_tokenizer.h"
 
 namespace talvo::nn {
@@ -52,9 +54,12 @@ TEST_F(Tokenizers, DropTheTokensThatAreTooMany) {
     TruncationSide side;
     std::vector<std::int64_t> ids;
   } cases[] = {
-      {4, TruncationSide::Right, {2, 4, 5, 3}}, {4, TruncationSide::Left, {2, 5, 7, 3}},
-      {2, TruncationSide::Left, {2, 3}},        {0, TruncationSide::Right, {2, 3}},
+      {4, TruncationSide::Right, {2, 4, 5, 3}},
+      {4, TruncationSide::Left, {2, 5, 7, 3}},
+      {2, TruncationSide::Left, {2, 3}},
+      {0, TruncationSide::Right, {2, 3}},
       {-9, TruncationSide::Right, {2, 3}},
+      {std::numeric_limits<int>::min(), TruncationSide::Left, {2, 3}},
   };
   for (const auto& [length, side, ids] : cases) {
     EXPECT_EQ(tokenizer_.encode("hello world!", length, side).input_ids, ids) << length;

@@ -50,6 +50,7 @@ TEST(Operators, TurnBlocksIntoResults) {
       {"openvino.hdf5", "any_length", {{2, 4, 6}}},
       {"shared.hdf5", "openvino", {{1.5, 2.5, 3.5}}},
       {"shared.hdf5", "onnx", {{2, 4, 6}}},
+      {"ordered.hdf5", "a", {{2, 4, 6}}},
   };
   for (const Case& example : cases) {
     const std::unique_ptr<IVoiceConverter> voice = Load(example.file, example.key);

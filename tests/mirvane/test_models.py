@@ -1,4 +1,6 @@
 """Models for the voice converter: graphs of every kind of operator, sound and broken."""
+import h5py
+
 from model_file import *
 from network import Value
 
@@ -96,6 +98,12 @@ write('shared.hdf5',
       model('unknown', op('SharedONNXModelOp', model_name='absent')),
       shared('half', openvino(lambda input: input + 0.5, input=[1, 3])),
       shared('nested', {'a': {'notes': 'no network'}, 'b': {'model_graph': network(lambda x: 2 * x)}}))
+
+# Groups that remember the order in which they were filled: the notes come before the network.
+h5py.get_config().track_order = True
+write('ordered.hdf5', model('a', op('SharedONNXModelOp', model_name='n')),
+      shared('n', {'notes': 'no network', 'a': {'model_graph': network(lambda x: 2 * x)}}))
+h5py.get_config().track_order = False
 
 # A gate at 8000 Hz: windows of 256 samples, each with the 32 before it.
 write('gate.hdf5', model('a', op('SileroVadOp'), out_fs=8000), model('no_rate', op('SileroVadOp'), out_fs=0),
