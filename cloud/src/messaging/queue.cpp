@@ -1,4 +1,4 @@
-// A locked queue with two kinds of waits: for a message and for room.
+// A locked queue with three kinds of waits: for a message, for room and for the loop.
 #include "messaging/queue.h"
 
 namespace talvo_sdk::messaging {
@@ -8,6 +8,11 @@ bool Queue::post(Messages message) {
   if (closed_) return false;
   add(std::move(message));
   return true;
+}
+
+void Queue::wait_until_handled(const std::stop_token& stop) {
+  std::unique_lock lock(mutex_);
+  handled_.wait(lock, stop, [this, last = added_count_] { return closed_ || handled_count_ >= last; });
 }
 
 bool Queue::try_post(Messages& message) {
@@ -37,6 +42,8 @@ bool Queue::is_closed() const {
 
 std::optional<Messages> Queue::next(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
+  handled_count_ = added_count_ - messages_.size();  // the loop is back from the last one
+  handled_.notify_all();
   added_.wait(lock, stop, [this] { return !messages_.empty(); });
   if (stop.stop_requested() || messages_.empty()) return std::nullopt;
   Messages message = std::move(messages_.front());
@@ -51,10 +58,12 @@ void Queue::close() {
   closed_ = true;
   messages_.swap(dropped);
   freed_.notify_all();
+  handled_.notify_all();
 }
 
 void Queue::add(Messages message) {
   messages_.push_back(std::move(message));
+  ++added_count_;
   added_.notify_one();
 }
 

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -27,6 +28,9 @@ class Queue {
 
   // Never waits. False when the queue is closed; the message is lost then.
   bool post(Messages message);
+
+  // Waits until the loop has dealt with all messages that are here now. Never on the loop's own thread.
+  void wait_until_handled(const std::stop_token& stop);
 
   // ---- For the engine half, whose calls may take a moment
 
@@ -51,7 +55,10 @@ class Queue {
   mutable std::mutex mutex_;
   std::condition_variable_any added_;
   std::condition_variable freed_;
+  std::condition_variable_any handled_;
   std::deque<Messages> messages_;
+  std::uint64_t added_count_ = 0;
+  std::uint64_t handled_count_ = 0;
   bool closed_ = false;
 };
 

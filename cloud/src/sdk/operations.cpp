@@ -191,8 +191,17 @@ void SdkImpl::send_message_with_backpressure_log(const std::string& label, Messa
   }
 }
 
+// A login may have ended just now; the dashboard's client then hears of it by a message.
+template <typename Operation>
+void SdkImpl::start_calls_task(std::string_view failure, Operation operation) {
+  start_task(failure, [this, operation = std::move(operation)](const std::stop_token& stop) {
+    queue_->wait_until_handled(stop);
+    return operation(stop);
+  });
+}
+
 void SdkImpl::get_call_list(std::uint32_t page_size) {
-  start_task("get_call_list failed", [=, this](const std::stop_token& stop) {
+  start_calls_task("get_call_list failed", [=, this](const std::stop_token& stop) {
     auto calls = call_insights_.get_call_list(page_size, stop);
     if (!stop.stop_requested()) {
       queue_->post(Messages::CallList{{{outcome_of(calls), calls.value_or(std::vector<xlink::CallInfo>())}}});
@@ -202,7 +211,7 @@ void SdkImpl::get_call_list(std::uint32_t page_size) {
 }
 
 void SdkImpl::get_call_insights(std::string call_id) {
-  start_task("get_call_insights failed", [=, this](const std::stop_token& stop) {
+  start_calls_task("get_call_insights failed", [=, this](const std::stop_token& stop) {
     auto insights = call_insights_.get_call_insights(call_id, stop);
     if (!stop.stop_requested()) {
       queue_->post(Messages::CallInsights{
@@ -213,13 +222,13 @@ void SdkImpl::get_call_insights(std::string call_id) {
 }
 
 void SdkImpl::update_call_insights(std::string call_id, xlink::UpdateCallInsightsData changes) {
-  start_task("update_call_insights failed",
-             [=, this, changes = from_bridge(std::move(changes))](const std::stop_token& stop) {
-               auto updated = call_insights_.update_call_insights(call_id, changes, stop);
-               if (!updated && !stop.stop_requested())
-                 queue_->post(Messages::CallInsightsUpdate{call_id, {}});
-               return updated;
-             });
+  start_calls_task("update_call_insights failed",
+                   [=, this, changes = from_bridge(std::move(changes))](const std::stop_token& stop) {
+                     auto updated = call_insights_.update_call_insights(call_id, changes, stop);
+                     if (!updated && !stop.stop_requested())
+                       queue_->post(Messages::CallInsightsUpdate{call_id, {}});
+                     return updated;
+                   });
 }
 
 std::string SdkImpl::get_proxy_for_url(std::string_view url) {

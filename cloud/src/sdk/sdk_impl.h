@@ -67,6 +67,8 @@ class SdkImpl final : public xlink::TalvoSDK {
   std::invoke_result_t<Body> call(const Body& body) noexcept;
   template <typename Operation>
   void start_task(std::string_view failure, Operation operation);
+  template <typename Operation>
+  void start_calls_task(std::string_view failure, Operation operation);
   void send_message_with_backpressure_log(const std::string& label, messaging::Messages message);
   void model_check_with_retry(const std::stop_token& stop);
   void event_loop();

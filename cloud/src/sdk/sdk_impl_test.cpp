@@ -220,15 +220,20 @@ TEST(SdkImpl, FetchesCallsFromTheDashboard) {
   server.on("PATCH *calls/x/*", loopback::Reply(), loopback::Reply{.status = 404});
   services::ServiceTable services;
   services.replaced[services::Service::Dashboard] = server.url();
+  support::Event asked;  // before the loop hears of the login
   Actor actor(tasks::Clock::real(), services);
+  actor.engine.on_event = [&](const std::string& event) {
+    if (event.starts_with("health_check")) asked.wait();
+  };
 
   actor.sdk->get_call_list(5);
   EXPECT_TRUE(actor.engine.events.AwaitValue("call_list_event_notify false 0")) << "nobody is logged in";
-  actor.user.sender->post(Messages::PortalAuthUpdate{{{"g", "a", "token"}}});
   actor.user.sender->post(Messages::HealthCheck{});
-  ASSERT_TRUE(actor.engine.events.AwaitValue("health_check_event_notify false"));
-
+  actor.user.sender->post(Messages::PortalAuthUpdate{{{"g", "a", "token"}}});
   actor.sdk->get_call_list(5);
+  actor.sdk->cached_activate_user();
+  ASSERT_TRUE(actor.user.calls.AwaitValue("cached_activate_user")) << "by now the first task has begun too";
+  asked.set();
   EXPECT_TRUE(actor.engine.events.AwaitValue("call_list_event_notify true 1"));
   actor.sdk->get_call_insights("x");
   EXPECT_TRUE(actor.engine.events.AwaitValue("call_insights_event_notify x true"));
