@@ -20,6 +20,10 @@ constexpr const char* kBlockLengthKey = "BufferSizeMilliSeconds";
 // little to disturb a conversation.
 constexpr int kReserveMs = 100;
 
+// How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
+// time for all later blocks. With frames shorter than this there would be many gaps before it has enough.
+constexpr int kShortestGapMs = 10;
+
 // The block length that a model file asks for, or 0.
 int BlockMilliseconds(const std::string& file) {
   try {
@@ -143,7 +147,10 @@ bool VoiceConverterLocal::GetProcessedSamples(bool synth_enabled, std::span<floa
 }
 
 bool VoiceConverterLocal::PopConverted(std::span<float> out) {
-  const bool ready = output_.Pop(out);
+  const bool in_gap = out.size() <= gap_left_;
+  const bool ready = !in_gap && output_.Pop(out);
+  if (!in_gap) gap_left_ = ready ? 0 : Samples(kShortestGapMs, out_rate_);
+  gap_left_ -= std::min(gap_left_, out.size());
   unneeded_ = ready ? std::min(unneeded_, output_.Size()) : 0;
   watched_ += out.size();
   if (watched_ >= Samples(1000, out_rate_)) {

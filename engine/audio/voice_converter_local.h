@@ -68,6 +68,8 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   // The least that was left in `output_` during the last `watched_` samples.
   std::size_t unneeded_ = 0;
   std::size_t watched_ = 0;
+  // Samples that are still to stay away since `output_` ran dry.
+  std::size_t gap_left_ = 0;
   std::optional<RawReader> raw_reader_;  // there while the worker runs
   // The worker reads the input while conversion is on, the audio thread while it is off. During the change
   // both may try.

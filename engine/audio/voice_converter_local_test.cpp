@@ -142,6 +142,19 @@ TEST_F(VoiceConverterLocalTest, CatchesUpAfterAStall) {
   converter.UnloadModel();
 }
 
+TEST_F(VoiceConverterLocalTest, MakesOneGapOfManyShortOnes) {
+  support::Received<int> blocks;
+  model.before_block = [&] { blocks.Add(0); };
+  Load(20);
+  std::vector<float> out(40);  // a quarter of the shortest gap
+  EXPECT_FALSE(converter.GetProcessedSamples(true, out));
+  Push(640);
+  blocks.Await(2);  // the first one is ready
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(converter.GetProcessedSamples(true, out));
+  for (int i = 0; i < 8; ++i) EXPECT_TRUE(converter.GetProcessedSamples(true, out));
+  converter.UnloadModel();
+}
+
 TEST_F(VoiceConverterLocalTest, KeepsItsModelWhenItRefusesAnother) {
   Load(20);
   const auto translation = ModelLoadConfig::ForLanguageTranslation(DeviceType::Microphone, 20, true, {});

@@ -89,7 +89,8 @@ struct LanguageTranslationConfig {
   std::string language_in;      // such as en-US
   std::string language_out;     // such as es-ES
   std::string conversation_id;  // the same for both sides of a call, so that they share their context
-  std::optional<CrossfadeMixerConfig> crossfade_config;  // without it only the translation is heard
+  // For the SDK's own devices. An audio processor always gives the translation alone.
+  std::optional<CrossfadeMixerConfig> crossfade_config;
   std::function<void(TextFrame&&)> callback;
 
   // The callback doesn't count.

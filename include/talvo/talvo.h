@@ -545,7 +545,8 @@ typedef struct talvo_language_translation_config {
   const char* language_in;     /* such as en-US */
   const char* language_out;    /* such as es-ES */
   const char* conversation_id; /* the same for both sides of a call, so that they share their context */
-  const talvo_crossfade_mixer_config* crossfade_config; /* without it only the translation is heard */
+  /* For the SDK's own devices. An audio processor always gives the translation alone. */
+  const talvo_crossfade_mixer_config* crossfade_config;
   talvo_text_callback callback;
   void* user_data;
 } talvo_language_translation_config;
