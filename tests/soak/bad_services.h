@@ -2,6 +2,7 @@
 // damaged on their way.
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -22,7 +23,6 @@ class BadServices {
   }
 
   loopback::Reply operator()(const loopback::Request& request) {
-    using namespace std::chrono_literals;
     loopback::Reply reply = Ask(request);
     switch (Below(40)) {
       case 0:

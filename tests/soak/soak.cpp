@@ -9,7 +9,8 @@
 //   late      the most that the host itself was behind, because the machine was busy
 //   memory, threads and descriptors of the process; they must not grow either
 //
-// It ends with status 1 after a gap or a failed login.
+// It ends with status 1 after a gap or a failed login. Gaps on a machine that is short of time or memory say
+// little: look at "late", and run it again.
 #include <fmt/format.h>
 
 #include <algorithm>
