@@ -17,7 +17,7 @@ std::string FindNetwork(hid_t group) {
   hsize_t count = 0;
   H5Gget_num_objs(group, &count);
   for (hsize_t i = 0; i < count; ++i) {
-    const std::string name = memberName(group, i);
+    std::string name = memberName(group, i);
     H5G_stat_t member{};
     if (H5Gget_objinfo(group, name.c_str(), false, &member) >= 0 && member.type == H5G_GROUP &&
         has_parameter(openGroup(group, name).id, "model_graph"))

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <optional>
 
 #include "runtime/h5_variable_text.h"
@@ -258,7 +257,7 @@ std::string retrieve_string_attribute(hid_t object, const char* name) {
     LogError("failed to read attribute named: `{}`", name);
     throw std::runtime_error("Failed to read attribute.");
   }
-  const std::string text = stored->c_str();  // ends at the first NUL
+  std::string text = stored->c_str();  // ends at the first NUL
   LogTrace("value for attribute `{}` is `{}`", name, text);
   return text;
 }

@@ -11,7 +11,6 @@ namespace {
 
 using test::TestModel;
 using testing::ElementsAre;
-using testing::Pair;
 
 class H5Utils : public testing::Test {
  protected:

@@ -117,7 +117,7 @@ class StandIn : public OvBackend {
     const pugi::xml_node net = document.child("net");
     for (const pugi::xml_node node : net.child("layers").children("layer")) AddLayer(node, weights);
     for (const pugi::xml_node edge : net.child("edges").children("edge")) AddEdge(edge);
-    Infer();  // finds what doesn't fit together
+    StandIn::Infer();  // finds what doesn't fit together
     for (Layer& layer : layers_) {
       // The value of an input that is an output as well has the names of both.
       if (layer.type == "Parameter") {

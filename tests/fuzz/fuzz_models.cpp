@@ -49,7 +49,7 @@ void Damage(std::string& file, std::mt19937& random) {
     char& byte = file[below(file.size())];
     switch (below(3)) {
       case 0:
-        byte ^= static_cast<char>(1 << below(8));
+        byte = static_cast<char>(byte ^ (1 << below(8)));
         break;
       case 1:
         byte = static_cast<char>(below(256));

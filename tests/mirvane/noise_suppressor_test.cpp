@@ -20,11 +20,11 @@ TEST(VoiceConverter, GivesTheSamplesOfTheBareNetwork) {
   test::BareNetwork bare(test::ReadBytes(file, "models/snc_model/model/model_graph"), kBlock);
 
   const std::vector<float> sound = test::NoisySpeech(test::Noise::Fan, 10).both;
-  for (std::size_t start = 0; start + kBlock <= sound.size(); start += kBlock) {
-    std::vector<float> block(sound.begin() + start, sound.begin() + start + kBlock);
+  for (std::span<const float> rest = sound; rest.size() >= kBlock; rest = rest.subspan(kBlock)) {
+    std::vector<float> block(rest.begin(), rest.begin() + kBlock);
     const std::span<const float> expected = bare.Run(block);
     ASSERT_TRUE(voice->ProcessSamples(block).ok());
-    ASSERT_TRUE(std::ranges::equal(block, expected)) << "block at " << start;
+    ASSERT_TRUE(std::ranges::equal(block, expected)) << rest.size() << " samples before the end";
   }
 }
 

@@ -11,7 +11,6 @@ namespace {
 
 using test::TestModel;
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 using Block = std::vector<float>;
 
 std::unique_ptr<IVoiceConverter> Load(const std::string& file, const std::string& key) {

@@ -8,6 +8,7 @@
 extern "C" {
 
 // AddressSanitizer looks for these names when it starts.
+// NOLINTBEGIN(bugprone-reserved-identifier)
 __attribute__((visibility("default"), used)) inline const char* __asan_default_suppressions() {
   return "interceptor_via_lib:libhdf5";
 }
@@ -19,5 +20,6 @@ __attribute__((visibility("default"), used)) inline const char* __lsan_default_s
 __attribute__((visibility("default"), used)) inline const char* __asan_default_options() {
   return "allocator_may_return_null=1";
 }
+// NOLINTEND(bugprone-reserved-identifier)
 
 }  // extern "C"
