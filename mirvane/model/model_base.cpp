@@ -1,6 +1,8 @@
 // See model_base.h.
 #include "model/model_base.h"
 
+#include <optional>
+
 #include <nlohmann/json.hpp>
 
 #include "model/speaker_choice.h"
@@ -78,23 +80,25 @@ Result<std::uint32_t> MirvaneBase::GetInputFrequency() {
 Result<void> MirvaneBase::Load(const std::string& path, const std::string& modelKey,
                                const SpeakerEmbeddingInfo* speaker, const LoadModelOptions* options) {
   LogInfo("loading model from {}", path);
-  if (const Result<void> read = ReadMetadata(path); !read.ok()) return read;
+  std::optional<H5Id<&H5Fclose>> file;
+  const Result<std::string> metadata = OpenWithMetadata(path, file);
+  if (!metadata.ok()) return metadata.error();
+  if (const Result<void> taken = TakeMetadata(metadata.value()); !taken.ok()) return taken;
   ChooseExecution(options);
 
-  const auto file = openModelFile(path);
   context_.model_path = path;
   setupModelCallback();
   auto graph = std::static_pointer_cast<op_interface::LegacyDynamicSequentialOp>(
       Op::create("LegacyDynamicSequentialOp"));
-  if (has_parameter(file.id, "models")) {
-    if (const Result<void> built = BuildGraph(file.id, modelKey, *graph); !built.ok()) return built;
+  if (has_parameter(file->id, "models")) {
+    if (const Result<void> built = BuildGraph(file->id, modelKey, *graph); !built.ok()) return built;
   }
   graph_ = std::move(graph);
 
   postModelLoad();
-  if (H5Aexists(file.id, "is_speaker_enrolled") > 0) {
+  if (H5Aexists(file->id, "is_speaker_enrolled") > 0) {
     // The key as the caller gave it tells the gender, not the one found for an empty key.
-    if (auto embedding = ChooseSpeaker(file.id, modelKey, speaker))
+    if (auto embedding = ChooseSpeaker(file->id, modelKey, speaker))
       context_.speaker_embedding = *std::move(embedding);
   }
   LogInfo("model has successfully loaded");
@@ -102,14 +106,12 @@ Result<void> MirvaneBase::Load(const std::string& path, const std::string& model
 }
 
 // Metadata that is JSON but not of the expected form counts as absent.
-Result<void> MirvaneBase::ReadMetadata(const std::string& path) {
-  const Result<std::string> text = GetFileMetadata(path);
-  if (!text.ok()) return text.error();
-  if (text.value().empty()) return {};
+Result<void> MirvaneBase::TakeMetadata(const std::string& text) {
+  if (text.empty()) return {};
   context_.metadata = {};
   nlohmann::json document;
   try {
-    document = ParseJson(text.value());
+    document = ParseJson(text);
   } catch (const std::exception& error) {
     constexpr ErrorCode code = ErrorCode::INVALID_METADATA;
     LogError("invalid model metadata: {} [{}]", error.what(), to_string(code));

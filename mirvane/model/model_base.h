@@ -51,7 +51,7 @@ class MirvaneBase {
  private:
   Result<void> Load(const std::string& path, const std::string& modelKey, const SpeakerEmbeddingInfo* speaker,
                     const LoadModelOptions* options);
-  Result<void> ReadMetadata(const std::string& path);
+  Result<void> TakeMetadata(const std::string& text);
   void ChooseExecution(const LoadModelOptions* options);
   Result<void> BuildGraph(hid_t file, const std::string& modelKey,
                           op_interface::LegacyDynamicSequentialOp& graph);

@@ -68,13 +68,23 @@ class Dataset {
     return elements;
   }
   void Read(hid_t memory_type, void* elements) const {
-    const H5Id<&H5Tclose> stored(stored_type());
-    if (H5Tget_size(stored.id) > kLargestElement ||
-        H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0)
+    if (!IsSound() || H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0)
       throw ReadError();
   }
 
  private:
+  // HDF5 itself would read past its buffers when less is stored than the dimensions say.
+  bool IsSound() const {
+    const H5Id<&H5Tclose> stored(stored_type());
+    const std::size_t element_size = H5Tget_size(stored.id);
+    if (element_size == 0 || element_size > kLargestElement) return false;
+    const H5Id<&H5Pclose> creation(H5Dget_create_plist(dataset_.id));
+    const H5D_layout_t layout = H5Pget_layout(creation.id);
+    const bool never_written = layout == H5D_CONTIGUOUS && H5Dget_offset(dataset_.id) == HADDR_UNDEF;
+    const auto count = static_cast<hsize_t>(H5Sget_simple_extent_npoints(space_.id));
+    return layout == H5D_CHUNKED || never_written || H5Dget_storage_size(dataset_.id) / element_size >= count;
+  }
+
   const H5Id<&H5Dclose> dataset_;
   const H5Id<&H5Sclose> space_;
   std::vector<hsize_t> extents_;

@@ -50,15 +50,20 @@ std::string_view to_string(ExecutionProvider provider) {
   return kProviderNames[index < kProviderNames.size() ? index : 0];
 }
 
-Result<std::string> GetFileMetadata(const std::string& path) {
+Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id<&H5Fclose>>& file) {
   return AtBoundary(
       "GetFileMetadata",
       [&]() -> Result<std::string> {
-        const auto file = openModelFile(path);
-        if (!has_parameter(file.id, "metadata")) return std::string();
-        return loadCompressedString(file.id, "metadata");
+        file.emplace(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        if (!has_parameter(file->id, "metadata")) return std::string();
+        return loadCompressedString(file->id, "metadata");
       },
       CodeInLog::kYes);
+}
+
+Result<std::string> GetFileMetadata(const std::string& path) {
+  std::optional<H5Id<&H5Fclose>> file;
+  return OpenWithMetadata(path, file);
 }
 
 }  // namespace talvo::nn

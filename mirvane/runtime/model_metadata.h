@@ -1,12 +1,14 @@
 // What a model file says about itself in its JSON document "metadata".
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include <nlohmann/json_fwd.hpp>
 
 #include "mirvane/mirvane.h"
+#include "runtime/h5_id.h"
 
 namespace talvo::nn {
 
@@ -27,6 +29,10 @@ struct ModelMetadata {
 
 // Absent members, and null for the whole document, give the defaults; a member of another type throws.
 void from_json(const nlohmann::json& document, ModelMetadata& metadata);
+
+// GetFileMetadata for whoever goes on reading: leaves the file open. Opening it again would take longer than
+// all the rest.
+Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id<&H5Fclose>>& file);
 
 // The provider of that name in any case; CPU for every other text.
 ExecutionProvider parse_provider(std::string_view name);

@@ -5,6 +5,9 @@
 // It takes the generator's example files, changes some bytes, loads each into every kind of model and gives
 // it something to work on. Whatever the library answers is fine, as long as it answers. When it crashes,
 // takes too long or too much memory, the program ends there and leaves the file behind.
+//
+// About one damaged file in 50,000 gets HDF5 1.10 itself into an endless loop or a division by zero, so look
+// first where it ended.
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
