@@ -11,29 +11,27 @@
 namespace talvo {
 namespace {
 
-using namespace std::chrono_literals;
-
 std::mutex mutex;  // guards the pointee
 
 // Ready when all that was handed over has ended. Never destroyed: hosts may keep an SDK until the very end.
 std::shared_future<void>& Ends() {
-  static auto& ends = *new std::shared_future<void>;
+  static auto& ends = *new std::shared_future<void>(std::async(std::launch::deferred, [] {}));
   return ends;
 }
 
-void AwaitEnds(std::chrono::milliseconds at_most) {
-  std::shared_future<void> ends;
-  {
-    const std::lock_guard lock(mutex);
-    ends = Ends();
-  }
-  if (ends.valid()) ends.wait_for(at_most);
+std::shared_future<void> CurrentEnds() {
+  const std::lock_guard lock(mutex);
+  return Ends();
 }
 
 // A host may end its program inside a callback. Then an SDK can't end, for it waits for that callback, and
 // does no harm either; but a processor would meet the remains of libraries that are gone.
 void AwaitEndsAtExit() {
-  AwaitEnds(CallbackScope::Active() ? 1s : 1h);
+  if (CallbackScope::Active()) {
+    CurrentEnds().wait_for(std::chrono::seconds(1));
+  } else {
+    AwaitEnds();
+  }
 }
 
 }  // namespace
@@ -45,7 +43,7 @@ void EndOutsideCallbacks(std::function<void()> end) {
     // A future keeps its function, which therefore lets go of everything by itself.
     Ends() = std::async(std::launch::async, [previous = Ends(), end = std::move(end)]() mutable {
                const CallbackScope not_to_be_waited_for;
-               if (previous.valid()) previous.wait();
+               previous.wait();
                previous = {};
                end();
                end = nullptr;
@@ -58,7 +56,7 @@ void EndOutsideCallbacks(std::function<void()> end) {
 }
 
 void AwaitEnds() {
-  if (!CallbackScope::Active()) AwaitEnds(1h);
+  if (!CallbackScope::Active()) CurrentEnds().wait();
 }
 
 }  // namespace talvo

@@ -101,7 +101,6 @@ class SdkImpl final : public ITalvoAppSdk {
   Refusal LogIn(const std::function<void()>& request);
   void LogInAsync(const std::function<void()>& request);
   ActivationEventData LogInAndWait(const std::function<void()>& request);
-  Refusal LogInWithApiKey(const std::string& api_key);
   Refusal LogOut();
 
   // ---- On the SDK thread

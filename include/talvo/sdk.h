@@ -19,7 +19,8 @@
 // since the answer may need its thread; only ActivateApiKey runs in callbacks of its own SDK.
 //
 // The SDK ends when its last pointer goes, on whatever thread and at whatever moment. Waiting calls then end
-// with a failure, and processors that still live return empty frames.
+// with a failure, and processors that still live return empty frames. Inside a callback the pointer goes at
+// once and the SDK when the callback has returned; the next SDK and the end of the program wait for that.
 #pragma once
 
 #include <cstdint>
@@ -100,7 +101,8 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   virtual void SetLtDisplayTranslationLatency(bool display) = 0;
 };
 
-// These two throw std::runtime_error when the SDK can't start; the text says what to mend.
+// These two throw std::runtime_error when the SDK can't start; the text says what to mend. Inside a callback
+// they always do.
 TALVO_CPP_API std::shared_ptr<ITalvoSdk> CreateTalvoSdk(const InitParams& params);
 TALVO_CPP_API std::shared_ptr<ITalvoAppSdk> CreateTalvoAppSdk(const AppInitParams& params);
 

@@ -61,7 +61,10 @@ class ProcessEndTest : public testing::Test {
  protected:
   ProcessEndTest() {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    setenv("LSAN_OPTIONS", "detect_leaks=0", 1);  // these programs leave things behind on purpose
+    // These programs leave memory and threads behind on purpose.
+    setenv("LSAN_OPTIONS", "detect_leaks=0", 1);
+    const char* const options = getenv("TSAN_OPTIONS");
+    setenv("TSAN_OPTIONS", ((options ? options : "") + std::string(" report_thread_leaks=0")).c_str(), 1);
   }
 
   static void CreateAndLogIn(const Host& host) {
