@@ -22,7 +22,6 @@ namespace xlink = talvo_sdk::xlink;
 class MockCloud : public xlink::TalvoSDK {
  public:
   MockCloud() {
-    using testing::_;
     ON_CALL(*this, set_event_callback).WillByDefault([this](auto callback) { events = std::move(callback); });
     const auto log_in = [this] { events->activation_event_notify(login); };
     ON_CALL(*this, activate_user).WillByDefault(log_in);
