@@ -36,8 +36,7 @@ void AwaitEndsAtExit() {
 
 }  // namespace
 
-void EndOutsideCallbacks(std::function<void()> end) {
-  if (!CallbackScope::Active()) return end();
+void EndAfterCallback(std::function<void()> end) {
   const std::lock_guard lock(mutex);
   try {
     // A future keeps its function, which therefore lets go of everything by itself.
@@ -51,7 +50,7 @@ void EndOutsideCallbacks(std::function<void()> end) {
     // Again for each object: the process destroys last what was made first, and these may use what is new.
     std::atexit(AwaitEndsAtExit);
   } catch (const std::exception& error) {
-    Log().error("EndOutsideCallbacks: An object stays, since no thread can end it: {}", error.what());
+    Log().error("EndAfterCallback: An object stays, since no thread can end it: {}", error.what());
   }
 }
 

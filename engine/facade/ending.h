@@ -12,6 +12,8 @@
 #pragma once
 
 #include <functional>
+#include <new>
+#include <utility>
 
 namespace talvo {
 
@@ -29,8 +31,18 @@ class CallbackScope {
   static inline thread_local int depth = 0;
 };
 
-// `end` must not throw.
-void EndOutsideCallbacks(std::function<void()> end);
+void EndAfterCallback(std::function<void()> end);
+
+// `end` must not throw. Outside callbacks this needs no memory, so that an end always comes.
+template <typename End>
+void EndOutsideCallbacks(End end) {
+  if (!CallbackScope::Active()) return end();
+  try {
+    EndAfterCallback(std::move(end));
+  } catch (const std::bad_alloc&) {
+    // Nothing is left to end it with: the object stays.
+  }
+}
 
 // Returns when everything has ended that callbacks had let go of. Inside a callback it returns at once, since
 // the callback may be what they wait for.
