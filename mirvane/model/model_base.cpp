@@ -79,6 +79,7 @@ Result<std::uint32_t> MirvaneBase::GetInputFrequency() {
 
 Result<void> MirvaneBase::Load(const std::string& path, const std::string& modelKey,
                                const SpeakerEmbeddingInfo* speaker, const LoadModelOptions* options) {
+  const QuietHdf5 quiet;
   LogInfo("loading model from {}", path);
   std::optional<H5Id<&H5Fclose>> file;
   const Result<std::string> metadata = OpenWithMetadata(path, file);

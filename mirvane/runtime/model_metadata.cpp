@@ -62,6 +62,7 @@ Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id
 }
 
 Result<std::string> GetFileMetadata(const std::string& path) {
+  const QuietHdf5 quiet;
   std::optional<H5Id<&H5Fclose>> file;
   return OpenWithMetadata(path, file);
 }

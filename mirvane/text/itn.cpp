@@ -90,6 +90,7 @@ MirvaneITN::~MirvaneITN() = default;
 
 void MirvaneITN::LoadUnifiedModel(const std::string& path, const std::string& modelKey) {
   LogInfo("ITN: loading model from {}", path);
+  const QuietHdf5 quiet;
   const auto file = openModelFile(path);
   const std::string group = "models/" + modelKey;
   if (!has_parameter(file.id, group.c_str())) {

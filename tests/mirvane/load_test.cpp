@@ -53,6 +53,14 @@ TEST(Load, FindsTheModelOrTellsWhyNot) {
   for (const auto& [file, key, result] : cases) EXPECT_EQ(Load(file, key), result) << file << " " << key;
 }
 
+// Standard error belongs to the host. Our log goes there too, but no stack of HDF5's own.
+TEST(Load, TellsFailuresInOurOwnWords) {
+  testing::internal::CaptureStderr();
+  Load("absent.hdf5", "");
+  Load("broken.hdf5", "no_graph");
+  EXPECT_EQ(testing::internal::GetCapturedStderr().find("HDF5-DIAG"), std::string::npos);
+}
+
 TEST(Load, ReplacesTheModelEvenWhenItFails) {
   const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
   ASSERT_TRUE(voice->LoadUnifiedModel(TestModel("copy.hdf5"), "a").ok());
