@@ -47,8 +47,8 @@ class Processors::Closable {
     if (converted.frame_count > 0) {
       samples_.assign(converted.samples, converted.samples + converted.frame_count * channels_);
     } else {
-      samples_.assign(frame.frame_count * channels_,
-                      0.0F);  // for hosts that play without looking at the count
+      // Silence, for hosts that play without looking at the count.
+      samples_.assign(frame.frame_count * channels_, 0.0F);
     }
     return {.samples = samples_.data(), .frame_count = converted.frame_count};
   }

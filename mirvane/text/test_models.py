@@ -1,3 +1,4 @@
+"""Models for the text stages: number formatting and punctuation."""
 from model_file import *
 
 phrases = {'one': '1', 'twenty one': '21'}

@@ -1,3 +1,4 @@
+"""Models for voice activity, speech to text and the end of a call."""
 from model_file import *
 
 # Voice activity: 1 for every 160 samples with a peak above 0.5, the rate that the network is told, and speech in

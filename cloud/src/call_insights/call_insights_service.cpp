@@ -26,7 +26,7 @@ http::HttpClient make_client(const std::string& address) {
   } else {
     log.info("No proxy resolved for dashboard API; using direct connection");
   }
-  return {"TalvoSdk/2.0.1", {proxy.value_or("")}};
+  return {"TalvoSdk/" TALVO_VERSION, {proxy.value_or("")}};
 }
 
 UserError map_to_user_error(const http::HttpClientError& error, const std::string& url) {
