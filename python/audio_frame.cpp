@@ -21,23 +21,31 @@ PyAudioFrame::PyAudioFrame(const AudioFrame& converted, std::size_t channels)
 
 namespace {
 
-// The samples as bytes: memoryview(frame).
+// The samples as floats: memoryview(frame), numpy.asarray(frame).
 int GetBuffer(PyObject* self, Py_buffer* view, int flags) {
   static const float nothing = 0;
   if (!nb::inst_ready(self)) {
     PyErr_SetString(PyExc_BufferError, "the frame has no samples yet");
     return -1;
   }
-  const std::span<const float> samples = nb::inst_ptr<PyAudioFrame>(self)->Samples();
+  PyAudioFrame& frame = *nb::inst_ptr<PyAudioFrame>(self);
+  const std::span<const float> samples = frame.Samples();
   void* const data = const_cast<float*>(samples.empty() ? &nothing : samples.data());
-  return PyBuffer_FillInfo(view, self, data, static_cast<Py_ssize_t>(samples.size_bytes()), /*readonly=*/1,
-                           flags);
+  if (PyBuffer_FillInfo(view, self, data, static_cast<Py_ssize_t>(samples.size_bytes()), /*readonly=*/1,
+                        flags) != 0)
+    return -1;
+  if (view->format && view->shape) {  // so far they tell of bytes
+    view->format = const_cast<char*>("f");
+    view->itemsize = sizeof(float);
+    view->shape = frame.Shape();
+  }
+  return 0;
 }
 
 PyType_Slot slots[] = {{Py_bf_getbuffer, reinterpret_cast<void*>(GetBuffer)}, {0, nullptr}};
 
 nb::object GetSamples(nb::handle_t<PyAudioFrame> self) {
-  return nb::steal(PyMemoryView_FromObject(self.ptr())).attr("cast")("f");
+  return nb::steal(PyMemoryView_FromObject(self.ptr()));
 }
 
 }  // namespace

@@ -23,6 +23,8 @@ class PyAudioFrame {
 
   // Of all channels.
   std::span<const float> Samples() const { return samples_; }
+  // Their number, in the place where the readers of a buffer look for it.
+  Py_ssize_t* Shape() { return &sample_count_; }
   // The length of an array, whose channels only a processor knows; of a processor's frame the samples per
   // channel.
   std::size_t FrameCount() const { return frame_count_; }
@@ -31,6 +33,7 @@ class PyAudioFrame {
   Array array_;
   std::vector<float> converted_;
   std::span<const float> samples_;  // in one of the two
+  Py_ssize_t sample_count_ = static_cast<Py_ssize_t>(samples_.size());
   std::size_t frame_count_;
 };
 

@@ -121,6 +121,7 @@ class AudioFrames(unittest.TestCase):
             made = talvo.AudioFrame(samples)
             samples[1] = 5
             self.assertEqual((made.frame_count, len(made.samples), made.samples[1]), (320, 320, seen))
+            self.assertEqual(np.asarray(made)[1], seen)
         self.assertEqual(frame().samples.tolist(), [])
 
     def test_views_keep_the_samples(self):
