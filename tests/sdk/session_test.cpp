@@ -4,6 +4,9 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
 #include <thread>
 
 #include "host.h"
@@ -38,6 +41,16 @@ TEST(Session, FromAnApiKeyToConvertedSound) {
   EXPECT_TRUE(Converts(*processor));
   EXPECT_TRUE(sdk->DeactivateUser().success);
   EXPECT_EQ(host.server.lines("POST /oauth2/uak/logout").size(), 1U);
+}
+
+// The example in C is a program of its own, which finds the services by the environment.
+TEST(Session, FromAnApiKeyToConvertedSoundInC) {
+  const Host host;
+  const std::string storage = host.params.storage_dir, converted = storage + "/converted";
+  const std::string command = "head -c 192000 /dev/zero | TALVO_API_KEY=key " TALVO_CONVERT_C " " + storage +
+                              " " + host.params.models_dir + " >" + converted;
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  EXPECT_GT(std::filesystem::file_size(converted), 0U);
 }
 
 TEST(Session, AsksForCallsInTheNameOfTheUser) {
