@@ -58,7 +58,7 @@ struct CloudInferencingParams {
 };
 
 struct AudioAttributes {
-  std::uint32_t sampling_rate = 0;  // Hz, of all frames in and out
+  std::uint32_t sampling_rate = 0;  // Hz, of all frames in and out; always to be set
   std::uint16_t channels = 1;       // 1 or 2, likewise
   std::string model_name;           // `ml_model_key` of an entitled model; empty for language translation
   bool cloud_inferencing = true;    // on the vendor's servers; false: on this machine, with local model files

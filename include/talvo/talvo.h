@@ -513,7 +513,7 @@ typedef struct talvo_cloud_inferencing_params {
 } talvo_cloud_inferencing_params;
 
 typedef struct talvo_audio_attributes {
-  uint32_t sampling_rate; /* Hz, of all frames in and out */
+  uint32_t sampling_rate; /* Hz, of all frames in and out; always to be set */
   uint16_t channels;      /* 1 or 2, likewise */
   const char* model_name; /* such as "nc"; null for language translation */
   bool cloud_inferencing; /* on the vendor's servers; false: on this machine, with local model files */
