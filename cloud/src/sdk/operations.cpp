@@ -42,14 +42,19 @@ std::invoke_result_t<Body> SdkImpl::call(const Body& body) noexcept {
   return guarded(body);
 }
 
+// Whoever waits for the outcome hears of it even when the system has no thread left: the operation then runs
+// here, with a token that has fired, and so only reports that it has failed.
 template <typename Operation>
 void SdkImpl::start_task(std::string_view failure, Operation operation) {
   call([&] {
-    runtime_
-        .start([failure, operation = std::move(operation)](const std::stop_token& stop) {
-          logged(failure, operation(stop), stop);
-        })
-        .detach();
+    const auto run = [failure, operation = std::move(operation)](const std::stop_token& stop) {
+      logged(failure, operation(stop), stop);
+    };
+    tasks::Task task = runtime_.start(run);
+    if (task) return task.detach();
+    std::stop_source stopped;
+    stopped.request_stop();
+    run(stopped.get_token());
   });
 }
 
@@ -203,9 +208,7 @@ void SdkImpl::start_calls_task(std::string_view failure, Operation operation) {
 void SdkImpl::get_call_list(std::uint32_t page_size) {
   start_calls_task("get_call_list failed", [=, this](const std::stop_token& stop) {
     auto calls = call_insights_.get_call_list(page_size, stop);
-    if (!stop.stop_requested()) {
-      queue_->post(Messages::CallList{{{outcome_of(calls), calls.value_or(std::vector<xlink::CallInfo>())}}});
-    }
+    queue_->post(Messages::CallList{{{outcome_of(calls), calls.value_or(std::vector<xlink::CallInfo>())}}});
     return calls;
   });
 }
@@ -213,10 +216,8 @@ void SdkImpl::get_call_list(std::uint32_t page_size) {
 void SdkImpl::get_call_insights(std::string call_id) {
   start_calls_task("get_call_insights failed", [=, this](const std::stop_token& stop) {
     auto insights = call_insights_.get_call_insights(call_id, stop);
-    if (!stop.stop_requested()) {
-      queue_->post(Messages::CallInsights{
-          {{outcome_of(insights), call_id, insights ? std::optional(*insights) : std::nullopt}}});
-    }
+    queue_->post(Messages::CallInsights{
+        {{outcome_of(insights), call_id, insights ? std::optional(*insights) : std::nullopt}}});
     return insights;
   });
 }
@@ -225,8 +226,7 @@ void SdkImpl::update_call_insights(std::string call_id, xlink::UpdateCallInsight
   start_calls_task("update_call_insights failed",
                    [=, this, changes = from_bridge(std::move(changes))](const std::stop_token& stop) {
                      auto updated = call_insights_.update_call_insights(call_id, changes, stop);
-                     if (!updated && !stop.stop_requested())
-                       queue_->post(Messages::CallInsightsUpdate{call_id, {}});
+                     if (!updated) queue_->post(Messages::CallInsightsUpdate{call_id, {}});
                      return updated;
                    });
 }

@@ -121,6 +121,26 @@ TEST(SdkImpl, AsksTheUserServiceAndLogsWhatFails) {
   }
 }
 
+// As when the system has none left: whoever waits for an outcome must hear of it.
+TEST(SdkImpl, AsksWithoutAThreadForTheFailure) {
+  Actor actor;
+  actor.user.answer = [](const std::string& call, const std::stop_token& stop) {
+    EXPECT_TRUE(stop.stop_requested() || call == "handle_shutdown") << call;
+    return kFailed;
+  };
+  actor.sdk->request_stop();  // no task begins after this
+  for (int i = 0; i < kTasks; ++i) {
+    kOperations[i].start(*actor.sdk);
+    EXPECT_EQ(actor.user.calls.All().back(), kOperations[i].call);
+  }
+  actor.sdk->get_call_list(5);
+  actor.sdk->get_call_insights("x");
+  actor.sdk->update_call_insights("x", {});
+  EXPECT_TRUE(actor.engine.events.AwaitValue("call_list_event_notify false 0"));
+  EXPECT_TRUE(actor.engine.events.AwaitValue("call_insights_event_notify x false"));
+  EXPECT_TRUE(actor.engine.events.AwaitValue("call_insights_update_event_notify x false"));
+}
+
 TEST(SdkImpl, ReturnsWhatTheUserServiceAnswers) {
   Actor actor;
   EXPECT_EQ(actor.sdk->get_access_token(), "token");
