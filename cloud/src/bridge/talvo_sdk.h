@@ -27,8 +27,8 @@ namespace talvo_sdk::xlink {
 class TalvoSDK {
  public:
   // Ends the cloud half: all work in progress stops, then what must outlive it is saved and sent, for ten
-  // seconds at most. Methods that other threads are still inside return first. After that no event comes, and
-  // the log of the process has ended for good.
+  // seconds at most. Methods that other threads are still inside return first. After that no event comes.
+  // With the last SDK of a process its log ends, for good.
   virtual ~TalvoSDK() = default;
 
   // Stops all work in progress and returns at once. Whoever has threads of its own to join before it can

@@ -38,6 +38,20 @@ TEST(NewSdk, StartsAndTellsTheLog) {
   EXPECT_THAT(log, Not(HasSubstr("john")));
 }
 
+TEST(NewSdk, KeepsTheLogUntilTheLastOneEnds) {
+  const std::string log = support::log_of([] {
+    const support::TemporaryDirectory directory;
+    const SdkInitConfig config{.logs_dir = directory.path(), .config_dir = directory.path()};
+    auto first = new_sdk(config).value();
+    new_sdk(config).value().reset();
+    xlink::log(LogLevel::Info, "one is left");
+    first.reset();
+    xlink::log(LogLevel::Info, "none is left");
+  });
+  EXPECT_THAT(log, HasSubstr("one is left"));
+  EXPECT_THAT(log, Not(HasSubstr("none is left")));
+}
+
 TEST(NewSdk, LogsAUserInAndOut) {
   const std::string log = support::log_of([] {
     loopback::Server server;

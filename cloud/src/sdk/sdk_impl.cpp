@@ -3,6 +3,7 @@
 
 #include <pthread.h>
 
+#include <atomic>
 #include <chrono>
 #include <stdexcept>
 #include <utility>
@@ -18,6 +19,8 @@ using namespace std::chrono_literals;
 
 // For saving the session when the SDK ends. What isn't delivered by then stays in the database.
 constexpr auto kLongestShutdown = 10s;
+
+std::atomic<int> living = 0;  // SDKs of this process, which share its log
 
 tasks::RuntimeSettings runtime_settings(tasks::Clock& clock) {
   return {
@@ -40,9 +43,11 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
       user_(make_user(runtime_, messaging::Sender(queue_))),
       state_(*user_, call_insights_, runtime_.shutdown_token(), saving_.get_token()),
       loop_(runtime_.start([this](const std::stop_token&) { event_loop(); })) {
-  if (loop_) return;
-  runtime_.shut_down();  // the user service may have tasks already
-  throw std::runtime_error("no thread for the cloud half");
+  if (!loop_) {
+    runtime_.shut_down();  // the user service may have tasks already
+    throw std::runtime_error("no thread for the cloud half");
+  }
+  ++living;
 }
 
 SdkImpl::~SdkImpl() {
@@ -52,7 +57,7 @@ SdkImpl::~SdkImpl() {
   if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) saving_.request_stop();
   loop_.wait();
   log.info("SdkImpl dropped successfully");
-  logging::shutdown_logging();
+  if (--living == 0) logging::shutdown_logging();
   runtime_.shut_down();
   const std::unique_lock all_have_left(callers_);
 }
