@@ -97,14 +97,28 @@ cloud_interop::EventCallbacks SdkImpl::MakeEventCallbacks() {
           .call_insights_update = host.call_insights_update_notify};
 }
 
+// A login by API key is known at once, and may so overtake the news of a session that was over before it. The
+// host still gets these, but they change nothing here.
 void SdkImpl::HandleActivationEvent(const ActivationEventDataInternal& login) {
-  if (login.result.success) user_.Begin(login);
+  if (login.result.success) {
+    if (user_.IsActive()) {
+      ++overtaken_sessions_;
+    } else {
+      user_.Begin(login);
+    }
+  }
   activations_.Deliver(login);
   if (params_.events.activation_notify) params_.events.activation_notify(login);
 }
 
 void SdkImpl::HandleDeactivationEvent(const DeactivationEventData& logout) {
-  if (logout.success) user_.End();
+  if (logout.success) {
+    if (overtaken_sessions_ > 0) {
+      --overtaken_sessions_;
+    } else {
+      user_.End();
+    }
+  }
   deactivations_.Deliver(logout);
   if (params_.events.deactivation_notify) params_.events.deactivation_notify(logout);
 }

@@ -119,6 +119,7 @@ class SdkImpl final : public ITalvoAppSdk {
   cloud_interop::CloudSdkWrapper cloud_;
   const MachineInfo machine_info_;
   UserSession user_;
+  int overtaken_sessions_ = 0;  // whose login was told and whose logout wasn't yet; for the SDK thread
   RawUsageTracker usage_;
   Processors processors_;
   NextEvent<ActivationEventData> activations_;

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <filesystem>
 #include <future>
 #include <thread>
 
@@ -14,6 +16,7 @@
 #include "models/test_models.h"
 #include "ostrell/test_hooks.h"
 #include "support/event.h"
+#include "support/log_of.h"
 #include "support/received.h"
 #include "support/temporary_directory.h"
 
@@ -100,6 +103,47 @@ TEST_F(SdkImplTest, TellsTheServicesOfItsStartAndOfTheSoundThatWasConverted) {
                    R"("parentFeatureKey":"","modelType":"nc","durationUs":20000,"ended":true\}\]\}\})"));
 }
 
+TEST_F(SdkImplTest, StartsTheCloudHalfWhereTheHostWantsIt) {
+  xlink::SdkInitConfig config;
+  setup_.new_sdk = [&](const auto& given) {
+    config = given;
+    return std::move(owned_cloud_);
+  };
+  params_.env = static_cast<EnvironmentType>(7);
+  params_.models_dir = "/models";
+  const auto sdk = SdkImpl::Create(params_, setup_);
+  const std::filesystem::path storage = directory_.path();
+  EXPECT_EQ(config.env, 3);
+  EXPECT_EQ(config.logs_dir, storage / "logs");
+  EXPECT_EQ(config.config_dir, storage);
+  EXPECT_EQ(config.model_dir, "/models");
+  EXPECT_EQ(config.dyn_models_dir, storage / ".dynamic_models");
+  EXPECT_TRUE(std::filesystem::is_directory(config.dyn_models_dir));
+}
+
+TEST_F(SdkImplTest, WritesTheCloudHalfsLogAndSurvivesBrokenConnections) {
+  const std::string log = support::log_of([&] {
+    const auto sdk = Create();
+    raise(SIGPIPE);
+    EXPECT_FALSE(sdk->CreateAudioProcessor(attributes_));
+  });
+  EXPECT_THAT(log,
+              HasSubstr("[ERROR] CreateAudioProcessor: Not Activated, Activate before Creating Processor\n"));
+}
+
+TEST_F(SdkImplTest, SharesTheConversionServersWithOtherSdks) {
+  const RemoteSDKWrapper& servers = RemoteSDKWrapper::GetInstance();
+  auto sdk = CreateAndLogIn();
+  const auto processor = sdk->CreateAudioProcessor(attributes_);
+  ASSERT_TRUE(processor);
+  SdkImpl::Create(params_, {[](const auto&) { return std::make_unique<NiceMock<MockCloud>>(); }}).reset();
+  EXPECT_TRUE(servers.IsInitialized());
+  const std::vector<float> samples(320);
+  EXPECT_EQ(processor->ProcessFrame({samples.data(), 320}).frame_count, 320U);
+  sdk.reset();
+  EXPECT_FALSE(servers.IsInitialized());
+}
+
 TEST_F(SdkImplTest, GivesLoginsAndHeartbeatsToTheConversionServers) {
   const RemoteSDKWrapper& servers = RemoteSDKWrapper::GetInstance();
   ON_CALL(*cloud_, get_access_token).WillByDefault(Return("token"));
@@ -138,6 +182,21 @@ TEST_F(SdkImplTest, LogsInAndOutInTurns) {
   sdk->DeactivateUserAsync();
   EXPECT_THAT(events.Await(4),
               ElementsAre("in ", "in User is already activated", "out ", "out User is not activated"));
+}
+
+TEST_F(SdkImplTest, KeepsALoginThatOvertookTheNewsOfAnEarlierSession) {
+  support::Received<std::string> events;
+  params_.events.activation_notify = [&](const auto&) { events.Add("in"); };
+  params_.events.deactivation_notify = [&](const auto&) { events.Add("out"); };
+  ON_CALL(*cloud_, activate_api_key).WillByDefault([&](const auto&) {
+    cloud_->events->activation_event_notify(cloud_->login);
+    cloud_->events->deactivation_event_notify({{true}});
+    return cloud_->login;
+  });
+  const auto sdk = CreateAndLogIn();
+  EXPECT_THAT(events.Await(2), ElementsAre("in", "out"));
+  EXPECT_TRUE(sdk->DeactivateUser().success);
+  EXPECT_TRUE(Refused(sdk->DeactivateUser(), "User is not activated"));
 }
 
 TEST_F(SdkImplTest, AnswersInsideCallbacksWithoutWaiting) {
