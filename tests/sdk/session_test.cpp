@@ -100,6 +100,9 @@ TEST(Session, AnswersADesktopApplication) {
     answers.Add(insights ? "updated" : "not updated: " + call_id);
   };
   events.heartbeat_notify = [&](const auto& event) { answers.Add("time in " + event.settings.time_zone); };
+  events.deactivation_notify = [&](const auto& event) {
+    answers.Add(event.error_type == SdkErrorType::GROUP_MIGRATED ? "moved" : event.message);
+  };
 
   const auto sdk = host.CreateSdk();
   sdk->InstallerIdVerifyAsync("installer-1");
@@ -121,6 +124,10 @@ TEST(Session, AnswersADesktopApplication) {
   host.account.settings["lastUpdatedAt"] = "2025-01-02T00:00:00Z";
   host.account.serve(host.server);
   EXPECT_EQ(next(), "time in Europe/Rome");
+  host.server.on("GET */heartbeat",
+                 loopback::Reply{.status = 400,
+                                 .body = R"({"statusCode":400,"errorCode":"GROUP_MIGRATED","message":""})"});
+  EXPECT_EQ(next(), "moved");
 }
 
 // The logout takes its time, and the host's other threads never rest.

@@ -14,7 +14,9 @@ namespace talvo_sdk::call_insights {
 namespace {
 
 using loopback::Reply;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -23,7 +25,7 @@ using user::UserError;
 const std::stop_token kNeverStops;
 
 struct Dashboard : loopback::Server {
-  Dashboard() { service.set_portal_auth(types::structs::PortalAuth{"g", "a b&c", "token"}); }
+  Dashboard() { service.set_portal_auth(types::structs::PortalAuth{"g 1", "a b+c", "token"}); }
 
   CallInsightsService service{[this] {
                                 services::ServiceTable services;
@@ -45,7 +47,7 @@ TEST(CallInsightsService, ListsTheAgentsCalls) {
   EXPECT_TRUE(dashboard.service.get_call_list(0, kNeverStops)->empty());
 
   EXPECT_EQ(dashboard.requests().front().line(),
-            "GET /api/v1/calls/history?groupId=g&agentId=a+b%26c&pageSize=5&callStatus=Completed");
+            "GET /api/v1/calls/history?groupId=g+1&agentId=a+b%2Bc&pageSize=5&callStatus=Completed");
   EXPECT_EQ(dashboard.requests().front().header("Authorization"), "Bearer token");
 }
 
@@ -60,7 +62,7 @@ TEST(CallInsightsService, ReadsTheInsightsOfACall) {
                Reply{.body = "{}"});
   const auto insights = dashboard.service.get_call_insights("a/b?c", kNeverStops);
   ASSERT_TRUE(insights);
-  EXPECT_EQ(dashboard.lines(), std::vector<std::string>{"GET /api/v1/calls/a%2Fb%3Fc?groupId=g"});
+  EXPECT_EQ(dashboard.lines(), std::vector<std::string>{"GET /api/v1/calls/a%2Fb%3Fc?groupId=g+1"});
   EXPECT_EQ(insights->call_id, "r");
   EXPECT_EQ(insights->start_time, std::nullopt);
   EXPECT_EQ(insights->analysis_status, "Done");
@@ -88,10 +90,10 @@ TEST(CallInsightsService, SendsFeedbackOrElseComments) {
                                                      kNeverStops));
   EXPECT_TRUE(dashboard.service.update_call_insights("x", {}, kNeverStops));
   EXPECT_EQ(dashboard.wait_for("POST /api/v1/calls/x/feedback").body,
-            R"({"groupId":"g","feedbacks":[{"feedbackType":"Summary","rating":"1","dislikeReason":"why"},)"
+            R"({"groupId":"g 1","feedbacks":[{"feedbackType":"Summary","rating":"1","dislikeReason":"why"},)"
             R"({"feedbackType":"Items","rating":"5","dislikeReason":null}]})");
   EXPECT_EQ(dashboard.wait_for("PATCH /api/v1/calls/x/insights").body,
-            R"({"groupId":"g","additionalComments":""})");
+            R"({"groupId":"g 1","additionalComments":""})");
 }
 
 TEST(CallInsightsService, TurnsFailuresIntoUserErrors) {
@@ -105,6 +107,9 @@ TEST(CallInsightsService, TurnsFailuresIntoUserErrors) {
   EXPECT_EQ(error({.status = 409}), UserError(UserError::UnknownError, "Conflict"));
   EXPECT_THAT(error({.body = R"({"calls":[{"startTime":1}]})"}).text(),
               StartsWith("Unknown error:'Failed to parse response body: "));
+  EXPECT_THAT(error({.body = R"({"calls":[],"calls":[]})"}).text(),
+              AllOf(StartsWith("Unknown error:'Failed to parse response body: duplicate field `calls`"),
+                    EndsWith("' occurred")));
 
   const std::size_t sent = dashboard.requests().size();
   EXPECT_EQ(dashboard.service.update_call_insights("..", {}, kNeverStops).error().detail, "Invalid call id");
