@@ -91,6 +91,14 @@ TEST(Conversions, EmptyTextsOfInsightsAreAbsent) {
   EXPECT_FALSE(from_cloud(xlink::CallInsightsEventData{{false}, "c1"}).insights);
 }
 
+TEST(Conversions, UpdateIsAvailableWhenItHasAVersion) {
+  const AutoUpdateEventData update =
+      from_cloud(xlink::AutoUpdateEventData{.version = "3", .download_preferences = {.end_time = "05:00"}});
+  EXPECT_TRUE(update.is_update_available);
+  EXPECT_EQ(update.end_time, "05:00");
+  EXPECT_FALSE(from_cloud(xlink::AutoUpdateEventData()).is_update_available);
+}
+
 TEST(Conversions, PreferenceKeepsTheTypeOfItsValue) {
   const auto converted = [](auto value) { return to_cloud(PreferenceUpdate{"key", value, "why", "User"}); };
   EXPECT_EQ(converted(true).value_type, 0);

@@ -21,6 +21,9 @@
 // The SDK ends when its last pointer goes, on whatever thread and at whatever moment. Waiting calls then end
 // with a failure, and processors that still live return empty frames. Inside a callback the pointer goes at
 // once and the SDK when the callback has returned; the next SDK and the end of the program wait for that.
+//
+// Several SDKs may live in one process. They share one log, in the first one's directory, and one connection
+// to the servers that convert sound, which is made in the name of the user who logged in last.
 #pragma once
 
 #include <cstdint>

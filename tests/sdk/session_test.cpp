@@ -17,6 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 // Feeds a tone in real time until sound comes back.
@@ -75,6 +76,54 @@ TEST(Session, AsksForCallsInTheNameOfTheUser) {
                           "&callStatus=Completed"));
 }
 
+// Each login must reach the service that knows it, with all that the host has given.
+TEST(Session, LogsInByAnyMeans) {
+  Host host;
+  support::Received<bool> prepared, logins;
+  host.params.events.send_passcode_notify = [&](const auto& event) { prepared.Add(event.success); };
+  host.params.events.installer_id_verify_notify = [&](const auto& event) {
+    prepared.Add(event.result.success && event.idp_connection_string == "G1");
+  };
+  host.params.events.activation_notify = [&](const auto& event) { logins.Add(event.result.success); };
+  auto sdk = host.CreateSdk();
+  sdk->InstallerIdVerifyAsync("installer-1");
+  sdk->SendEmailPasscodeAsync("agent.one@example.com");
+  ASSERT_THAT(prepared.Await(2), ElementsAre(true, true));
+
+  const std::string account = "POST /api/v1/app/endpoint/authenticate";
+  const struct {
+    std::string request;
+    std::string told;
+    std::function<void()> log_in;
+  } means[] = {
+      {account + "/email/verify-passcode", R"("code":"123456","force":true)",
+       [&] { sdk->VerifyEmailPasscodeAsync("123456", true); }},
+      {account, R"("groupId":"G1","userId":"agent.one","force":true)",
+       [&] { sdk->ActivateUserAsync("G1", "agent.one", true); }},
+      {account + "/auto-activation", R"("installerId":"installer-1","force":true)",
+       [&] { sdk->AutoActivateUser(true); }},
+      {"POST /oauth2/token", "code=c1&code_verifier=v1&audience=a1&redirect_uri=r1",
+       [&] {
+         sdk->OAuth2Authenticate({AuthenticationMechanism::Google, "c1", "v1", "a1", "r1"});
+       }},
+  };
+  std::size_t count = 0;
+  for (const auto& [request, told, log_in] : means) {
+    SCOPED_TRACE(request);
+    log_in();
+    ASSERT_TRUE(logins.Await(++count).back());
+    EXPECT_THAT(host.server.wait_for(request).body, HasSubstr(told));
+    EXPECT_TRUE(sdk->DeactivateUser().success);
+  }
+  EXPECT_EQ(host.server.lines("POST /oauth2/token/revoke").size(), 1U) << "Google's sessions end there";
+  EXPECT_EQ(sdk->CachedActivateUser().result.error_type, SdkErrorType::NO_CREDENTIALS);
+
+  ASSERT_TRUE(sdk->ActivateUser("G1", "agent.one", false).result.success);
+  sdk.reset();
+  sdk = host.CreateSdk();
+  EXPECT_TRUE(sdk->CachedActivateUser().result.success) << "the user never logged out";
+}
+
 // What an agent's desktop application does in a day. Each answer comes through the callback that belongs to
 // it.
 TEST(Session, AnswersADesktopApplication) {
@@ -113,6 +162,7 @@ TEST(Session, AnswersADesktopApplication) {
   EXPECT_EQ(next(), "hello Ada");
   sdk->SubmitOnboardingFormAsync({.first_name = "Ada"});
   EXPECT_EQ(next(), "on board");
+  EXPECT_THAT(host.server.wait_for("POST */leads").body, HasSubstr("Ada"));
   sdk->UpdatePreference({.key = "voice", .value = 1, .updated_by = "User"});
   EXPECT_NE(host.server.wait_for("POST */preferences").body.find("voice"), std::string::npos);
   sdk->GetCallInsightsAsync("call-1");
@@ -120,6 +170,7 @@ TEST(Session, AnswersADesktopApplication) {
   host.server.on("PATCH /api/v1/calls/*", loopback::Reply{.status = 500});
   sdk->UpdateCallInsightsAsync("call-1", {"wrong"});
   EXPECT_EQ(next(), "not updated: call-1");
+  EXPECT_THAT(host.server.wait_for("PATCH *").body, HasSubstr("wrong"));
   host.account.settings["timezone"] = "Europe/Rome";
   host.account.settings["lastUpdatedAt"] = "2025-01-02T00:00:00Z";
   host.account.serve(host.server);
