@@ -68,6 +68,27 @@ TEST(RequestsTest, CallTheHostBackWithCRecords) {
   request.lt_config->callback({.transcript_data_ = {.complete = {{.text = "one "}, {.text = "two"}}}});
   EXPECT_EQ(heard, "one two");
   EXPECT_FALSE(request.asr_attributes || request.audio_attributes.audio_pipeline_state_notify);
+
+  talvo_init_params params = talvo_init_params_default();
+  params.events.user_data = &heard;
+  params.events.model_ready_notify = [](const talvo_model_ready_status* models, size_t count,
+                                        void* user_data) {
+    for (const auto& model : std::span(models, count))
+      static_cast<std::string*>(user_data)->append(model.model_version);
+  };
+  FromC(params).events.model_ready_notify({{.model_version = ", 2.0"}, {.model_version = ", 2.1"}});
+  EXPECT_EQ(heard, "one two, 2.0, 2.1");
+}
+
+TEST(StatusTest, HasATextForPeople) {
+  const char* const texts[] = {"OK",
+                               "invalid argument",
+                               "SDK not activated",
+                               "model not entitled",
+                               "out of memory",
+                               "internal error",
+                               "unknown status"};
+  for (int status = 0; status < 7; ++status) EXPECT_STREQ(talvo_status_message(status), texts[status]);
 }
 
 }  // namespace
