@@ -63,7 +63,8 @@ struct AudioAttributes {
   std::string model_name;           // `ml_model_key` of an entitled model; empty for language translation
   bool cloud_inferencing = true;    // on the vendor's servers; false: on this machine, with local model files
   CloudInferencingParams cloud_inferencing_params;
-  // Tells when the servers are connected or lost. Frames pass unchanged until the state is RUNNING.
+  // Tells when the servers are connected or lost. Frames pass unchanged until the state is RUNNING. That no
+  // connection can be made is told before CreateAudioProcessor() returns, on the thread that called it.
   std::function<void(PipelineState&&)> audio_pipeline_state_notify;
 };
 

@@ -519,7 +519,8 @@ typedef struct talvo_audio_attributes {
   bool cloud_inferencing; /* on the vendor's servers; false: on this machine, with local model files */
   talvo_cloud_inferencing_params cloud_inferencing_params;
   /* Tells when the servers are connected or lost. Frames pass unchanged until the state is
-     TALVO_PIPELINE_RUNNING. */
+     TALVO_PIPELINE_RUNNING. That no connection can be made is told before talvo_sdk_create_audio_processor()
+     returns, on the thread that called it. */
   void (*audio_pipeline_state_notify)(talvo_pipeline_state state, void* user_data);
   void* user_data;
 } talvo_audio_attributes;
