@@ -1,5 +1,6 @@
 // What a host can ask of the SDK.
 #include <exception>
+#include <utility>
 
 #include "audio/remote_sdk_wrapper.h"
 #include "common/log.h"
@@ -181,7 +182,9 @@ std::unique_ptr<IAudioProcessor> SdkImpl::CreateAudioProcessor(const ProcessorAt
   refusal = ProcessorRefusal::kFailed;
   return Call([&]() -> std::unique_ptr<IAudioProcessor> {
     try {
-      auto processor = processors_.Create(params_, CheckProcessorRequest(attributes, user_, cloud_));
+      AudioProcessorAttributes request = CheckProcessorRequest(attributes, user_, cloud_);
+      if (request.remote_inference) user_.IdentifyToServers();
+      auto processor = processors_.Create(params_, std::move(request));
       refusal = ProcessorRefusal::kNone;
       return processor;
     } catch (const ProcessorRefused& refused) {

@@ -133,13 +133,20 @@ TEST_F(SdkImplTest, WritesTheCloudHalfsLogAndSurvivesBrokenConnections) {
 
 TEST_F(SdkImplTest, SharesTheConversionServersWithOtherSdks) {
   const RemoteSDKWrapper& servers = RemoteSDKWrapper::GetInstance();
+  ON_CALL(*cloud_, get_access_token).WillByDefault(Return("token"));
   auto sdk = CreateAndLogIn();
-  const auto processor = sdk->CreateAudioProcessor(attributes_);
-  ASSERT_TRUE(processor);
-  SdkImpl::Create(params_, {[](const auto&) { return std::make_unique<NiceMock<MockCloud>>(); }}).reset();
+  const auto first = sdk->CreateAudioProcessor(attributes_);
+  auto other = SdkImpl::Create(params_, {[&](const auto&) {
+                                 auto cloud = std::make_unique<NiceMock<MockCloud>>();
+                                 cloud->login = cloud_->login;
+                                 return cloud;
+                               }});
+  EXPECT_TRUE(other->ActivateApiKey("other key").success);
+  other.reset();
   EXPECT_TRUE(servers.IsInitialized());
-  const std::vector<float> samples(320);
-  EXPECT_EQ(processor->ProcessFrame({samples.data(), 320}).frame_count, 320U);
+  const auto second = sdk->CreateAudioProcessor(attributes_);
+  EXPECT_TRUE(first && second);
+  EXPECT_EQ(remote::test::LastAudioParams().params["access_token"], "token");
   sdk.reset();
   EXPECT_FALSE(servers.IsInitialized());
 }

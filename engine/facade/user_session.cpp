@@ -20,13 +20,20 @@ void UserSession::Begin(const ActivationEventDataInternal& login) {
   {
     const std::lock_guard lock(mutex_);
     active_ = true;
+    group_id_ = login.group_info.id;
+    user_id_ = login.user_info.id;
     products_ = login.features;
   }
+  IdentifyToServers();
+  UpdateServers(login);
+}
+
+void UserSession::IdentifyToServers() const {
+  const std::lock_guard lock(mutex_);
   RemoteSDKWrapper::GetInstance().SetAuthContextProvider(
-      [group = login.group_info.id, user = login.user_info.id, get_access_token = get_access_token_] {
+      [group = group_id_, user = user_id_, get_access_token = get_access_token_] {
         return AuthContext{group, user, get_access_token()};
       });
-  UpdateServers(login);
 }
 
 void UserSession::Refresh(const HeartbeatEventDataInternal& heartbeat) {

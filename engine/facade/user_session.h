@@ -23,6 +23,10 @@ class UserSession {
   void Refresh(const HeartbeatEventDataInternal& heartbeat);
   void End();
 
+  // Has the conversion servers know this user. They are told at each login; but the process has one
+  // connection to them, and another SDK may have logged in since.
+  void IdentifyToServers() const;
+
   bool IsActive() const;
   // Whether the user's group has the product.
   bool Has(ModelType product) const;
@@ -31,6 +35,8 @@ class UserSession {
   const std::function<std::string()> get_access_token_;
   mutable std::mutex mutex_;
   bool active_ = false;
+  std::string group_id_;
+  std::string user_id_;
   std::vector<ModelType> products_;
 };
 

@@ -22,8 +22,8 @@
 // with a failure, and processors that still live return empty frames. Inside a callback the pointer goes at
 // once and the SDK when the callback has returned; the next SDK and the end of the program wait for that.
 //
-// Several SDKs may live in one process. They share one log, in the first one's directory, and one connection
-// to the servers that convert sound, which is made in the name of the user who logged in last.
+// Several SDKs may live in one process. They share one log, in the first one's directory, and the addresses
+// of the servers that convert sound, which each login and heartbeat sets for all.
 #pragma once
 
 #include <cstdint>
