@@ -67,8 +67,8 @@ double Seconds(clockid_t clock) {
 
 // How many processors one core serves, beside the number of bare networks. Half of the core's work is done by
 // each, in real time and in turns, so that whatever else the machine does disturbs both alike; only time that
-// the core spent on them counts. "gaps" are frames that came back empty after the first second: none on a
-// quiet machine.
+// the core spent on them counts. The first in a turn finds the core's memory cold, so they take that in turns
+// too. "gaps" are frames that came back empty after the first second: none on a quiet machine.
 void BM_AudioProcessorsPerCore(benchmark::State& state) {
   constexpr int kStreams = 25;
   constexpr int kFirstSecond = 50, kFrames = 250;
@@ -90,6 +90,15 @@ void BM_AudioProcessorsPerCore(benchmark::State& state) {
   for (auto _ : state) {
     int gaps = 0;
     double all_work = 0, bare_work = 0;
+    const auto run_processors = [&] {
+      for (const auto& processor : processors)
+        if (processor->ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++gaps;
+    };
+    const auto run_networks = [&] {
+      bare_work -= Seconds(CLOCK_THREAD_CPUTIME_ID);
+      for (const auto& network : networks) benchmark::DoNotOptimize(network->Run(frame));
+      bare_work += Seconds(CLOCK_THREAD_CPUTIME_ID);
+    };
     auto next = Clock::now();
     for (int i = 0; i < kFrames; ++i) {
       if (i == kFirstSecond) {
@@ -98,11 +107,9 @@ void BM_AudioProcessorsPerCore(benchmark::State& state) {
         all_work = -Seconds(CLOCK_PROCESS_CPUTIME_ID);
       }
       std::this_thread::sleep_until(next += kBlock);
-      for (const auto& processor : processors)
-        if (processor->ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++gaps;
-      bare_work -= Seconds(CLOCK_THREAD_CPUTIME_ID);
-      for (const auto& network : networks) benchmark::DoNotOptimize(network->Run(frame));
-      bare_work += Seconds(CLOCK_THREAD_CPUTIME_ID);
+      if (i % 2 == 0) run_networks();
+      run_processors();
+      if (i % 2 == 1) run_networks();
     }
     all_work += Seconds(CLOCK_PROCESS_CPUTIME_ID);
     const double sound = kStreams * (kFrames - kFirstSecond) * std::chrono::duration<double>(kBlock).count();

@@ -1,4 +1,4 @@
-// What the inference library costs on top of ONNX Runtime, with the packaged noise suppressor.
+// What the inference library costs on top of ONNX Runtime.
 #include <memory>
 #include <stdexcept>
 
@@ -12,25 +12,29 @@ namespace talvo::nn {
 namespace {
 
 constexpr std::size_t kBlock = 320;  // 20 ms
-constexpr char kKey[] = "snc_model";
+struct Model {
+  std::string file;
+  std::string key;
 
-std::string File() {
-  return test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5";
+  std::string Graph() const { return test::ReadBytes(file, "models/" + key + "/model/model_graph"); }
+  std::unique_ptr<IVoiceConverter> Load() const {
+    std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+    if (!voice->LoadUnifiedModel(file, key).ok()) throw std::runtime_error("the model doesn't load");
+    return voice;
+  }
+};
+
+// The packaged noise suppressor, which is small, and a network as large as those that change voices.
+Model Suppressor() {
+  return {test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5", "snc_model"};
 }
-
-std::string Graph() {
-  return test::ReadBytes(File(), "models/snc_model/model/model_graph");
-}
-
-std::unique_ptr<IVoiceConverter> Load() {
-  std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
-  if (!voice->LoadUnifiedModel(File(), kKey).ok()) throw std::runtime_error("the model doesn't load");
-  return voice;
+Model Voice() {
+  return {test::TestModel("voice.hdf5"), "voice"};
 }
 
 void BM_MirvaneConvertBlock(benchmark::State& state) {
-  const std::unique_ptr<IVoiceConverter> voice = Load();
-  test::BareNetwork bare(Graph(), kBlock);
+  const std::unique_ptr<IVoiceConverter> voice = Suppressor().Load();
+  test::BareNetwork bare(Suppressor().Graph(), kBlock);
   const std::vector<float> sound = test::NoisySpeech(test::Noise::Fan, 10).both;
   const std::vector<float> next(sound.begin() + 16000, sound.begin() + 16000 + kBlock);
   std::vector<float> block;
@@ -44,16 +48,17 @@ void BM_MirvaneConvertBlock(benchmark::State& state) {
 }
 BENCHMARK(BM_MirvaneConvertBlock)->UseManualTime()->MinTime(2);
 
-void BM_MirvaneLoadModel(benchmark::State& state) {
-  const std::string graph = Graph();
+void BM_MirvaneLoadModel(benchmark::State& state, const Model& model) {
+  const std::string graph = model.Graph();
   const Ort::Env environment(ORT_LOGGING_LEVEL_WARNING);
   Ort::SessionOptions options;
   options.SetIntraOpNumThreads(1);
   SideBySide(
-      state, [&] { Load(); },
+      state, [&] { model.Load(); },
       [&] { const Ort::Session session(environment, graph.data(), graph.size(), options); });
 }
-BENCHMARK(BM_MirvaneLoadModel)->UseManualTime()->MinTime(2);
+BENCHMARK_CAPTURE(BM_MirvaneLoadModel, suppressor, Suppressor())->UseManualTime()->MinTime(2);
+BENCHMARK_CAPTURE(BM_MirvaneLoadModel, voice, Voice())->UseManualTime()->MinTime(2);
 
 }  // namespace
 }  // namespace talvo::nn

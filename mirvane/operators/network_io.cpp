@@ -21,14 +21,14 @@ std::size_t CountValues(std::span<const std::int64_t> shape) {
   return static_cast<std::size_t>(count);
 }
 
-PoolMatXf ToMatrix(std::span<const std::int64_t> shape, std::span<const float> values) {
+PoolMatXf ToMatrix(AllocationPool& pool, std::span<const std::int64_t> shape, std::span<const float> values) {
   if (shape.empty()) throw std::runtime_error("the result of the network has no dimension");
   if (shape.size() > 2) shape = shape.subspan(1);
   const auto rows = static_cast<std::uint64_t>(shape.size() == 1 ? 1 : shape[0]);
   const auto cols = static_cast<std::uint64_t>(shape.size() == 1 ? shape[0] : shape[1]);
   if (cols > 0 && rows > values.size() / cols)
     throw std::runtime_error("the result of the network has too few values");
-  return {rows, cols, {values.begin(), values.begin() + static_cast<std::ptrdiff_t>(rows * cols)}};
+  return {rows, cols, pool.take(values.first(rows * cols))};
 }
 
 void TrimStart(PoolMatXf& result, std::int32_t& total_trims) {

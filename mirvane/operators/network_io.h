@@ -12,10 +12,10 @@ namespace talvo::nn {
 // sound network has in one: the shape may come from a damaged file.
 std::size_t CountValues(std::span<const std::int64_t> shape);
 
-// The matrix in the output of a network. One dimension is a row. Of three or more, the first is a batch of
-// one and the next two are rows and columns. Throws std::runtime_error when there is no dimension, or when
-// there are fewer values than rows and columns need.
-PoolMatXf ToMatrix(std::span<const std::int64_t> shape, std::span<const float> values);
+// The matrix in the output of a network, in a buffer of the pool. One dimension is a row. Of three or more,
+// the first is a batch of one and the next two are rows and columns. Throws std::runtime_error when there is
+// no dimension, or when there are fewer values than rows and columns need.
+PoolMatXf ToMatrix(AllocationPool& pool, std::span<const std::int64_t> shape, std::span<const float> values);
 
 // Networks need a while until their states have settled: silences the first values of every row and counts
 // them off.

@@ -17,6 +17,11 @@
 namespace talvo::nn {
 namespace {
 
+Ort::Value NewFloatTensor(const std::vector<std::int64_t>& shape) {
+  const Ort::AllocatorWithDefaultOptions allocator;
+  return Ort::Value::CreateTensor<float>(allocator, shape.data(), shape.size());
+}
+
 Ort::Value FloatTensor(const std::vector<float>& values, const std::vector<std::int64_t>& shape) {
   // ONNX Runtime only reads its inputs.
   return Ort::Value::CreateTensor<float>(ONNXRuntimeWrapper::getMemoryInfo(),
@@ -29,11 +34,11 @@ Ort::Value IntegerTensor(std::int64_t& value) {
   return Ort::Value::CreateTensor<std::int64_t>(ONNXRuntimeWrapper::getMemoryInfo(), &value, 1, &kOne, 1);
 }
 
-PoolMatXf ReadMatrix(const Ort::Value& output) {
+PoolMatXf ReadMatrix(AllocationPool& pool, const Ort::Value& output) {
   const Ort::TensorTypeAndShapeInfo info = output.GetTensorTypeAndShapeInfo();
   if (info.GetElementType() != ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT)
     throw std::runtime_error("the result of the network is not float");
-  return ToMatrix(info.GetShape(), {output.GetTensorData<float>(), info.GetElementCount()});
+  return ToMatrix(pool, info.GetShape(), {output.GetTensorData<float>(), info.GetElementCount()});
 }
 
 void flatten_json_to_floats(const nlohmann::json& value, std::vector<float>& out) {
@@ -83,6 +88,7 @@ void OnnxRuntimeOp::cacheSessionMetadata() {
   for (std::size_t i = session_.outputNames.size(); i-- > 0;)
     if (std::ranges::count(states_, i, &State::output_index) == 0) main_output_index_ = i;
   BindInputs(main_input, lengths);
+  BindOutputs();
 }
 
 void OnnxRuntimeOp::BindInputs(const char* main_input, const std::vector<const char*>& lengths) {
@@ -97,8 +103,16 @@ void OnnxRuntimeOp::BindInputs(const char* main_input, const std::vector<const c
   for (const char* length : lengths) bind(length, IntegerTensor(length_value_));
   integer_state_value_ = has_speaker_embedding_ ? 1 : 0;
   for (const State& state : states_) {
-    const bool integer = state.element_type == ONNX_TENSOR_ELEMENT_DATA_TYPE_INT64;
-    bind(state.name, integer ? IntegerTensor(integer_state_value_) : FloatTensor(state.values, state.shape));
+    bind(state.name, state.is_integer ? IntegerTensor(integer_state_value_) : NewFloatTensor(state.shape));
+  }
+}
+
+void OnnxRuntimeOp::BindOutputs() {
+  for (std::size_t i = 0; i < session_.outputNames.size(); ++i) {
+    const auto state = std::ranges::find(states_, i, &State::output_index);
+    const bool stays = state != states_.end() && state->swaps;
+    outputs_.push_back(stays ? NewFloatTensor(state->shape) : Ort::Value(nullptr));
+    if (!stays) new_outputs_.push_back(i);
   }
 }
 
@@ -113,11 +127,17 @@ void OnnxRuntimeOp::AddState(std::size_t input_index, std::size_t output_index) 
   for (std::int64_t& size : shape) size = std::max<std::int64_t>(size, 1);
   State& state = states_.emplace_back();
   state.name = session_.inputNames[input_index];
-  state.element_type = session_.getInputElementType(input_index);
+  state.is_integer = session_.getInputElementType(input_index) == ONNX_TENSOR_ELEMENT_DATA_TYPE_INT64;
   state.output_index = output_index;
+  state.swaps = !state.is_integer && session_.getOutputShape(output_index) == shape &&
+                session_.getOutputElementType(output_index) == ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT;
   state.initial_values.resize(CountValues(shape));
-  state.values = state.initial_values;
   state.shape = std::move(shape);
+}
+
+Ort::Value& OnnxRuntimeOp::Input(const State& state) {
+  const auto place = static_cast<std::size_t>(&state - states_.data());
+  return inputs_[inputs_.size() - states_.size() + place];
 }
 
 void OnnxRuntimeOp::initializeStates() {
@@ -145,7 +165,9 @@ void OnnxRuntimeOp::initializeStates() {
 }
 
 void OnnxRuntimeOp::resetStates() {
-  for (State& state : states_) state.values = state.initial_values;
+  for (const State& state : states_)
+    if (!state.is_integer)
+      std::ranges::copy(state.initial_values, Input(state).GetTensorMutableData<float>());
   total_trims_ = initial_total_trims_;
 }
 
@@ -159,21 +181,28 @@ PoolMatXf OnnxRuntimeOp::forward(InferenceContext& ctx, const PoolMatXf& input) 
     inputs_[1] =
         FloatTensor(ctx.speaker_embedding, {static_cast<std::int64_t>(ctx.speaker_embedding.size())});
 
-  const std::vector<Ort::Value> outputs = session_.run(input_names_, inputs_, session_.outputNames);
-  PoolMatXf result = ReadMatrix(outputs[main_output_index_]);
-  UpdateStates(outputs);
+  for (const std::size_t output : new_outputs_) outputs_[output] = Ort::Value(nullptr);
+  session_.run(input_names_, inputs_, session_.outputNames, outputs_);
+  PoolMatXf result = ReadMatrix(ctx.pool, outputs_[main_output_index_]);
+  UpdateStates();
   TrimStart(result, total_trims_);
   return result;
 }
 
-void OnnxRuntimeOp::UpdateStates(const std::vector<Ort::Value>& outputs) {
-  for (State& state : states_) {
-    const Ort::Value& output = outputs[state.output_index];
+void OnnxRuntimeOp::UpdateStates() {
+  for (const State& state : states_) {
+    if (state.is_integer) continue;
+    Ort::Value& output = outputs_[state.output_index];
+    if (state.swaps) {
+      std::swap(Input(state), output);
+      continue;
+    }
     const Ort::TensorTypeAndShapeInfo info = output.GetTensorTypeAndShapeInfo();
     if (info.GetElementType() != ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT) continue;
-    if (info.GetElementCount() < state.values.size())
+    const std::size_t count = state.initial_values.size();
+    if (info.GetElementCount() < count)
       throw std::runtime_error("a network's state came back with too few values");
-    std::copy_n(output.GetTensorData<float>(), state.values.size(), state.values.begin());
+    std::copy_n(output.GetTensorData<float>(), count, Input(state).GetTensorMutableData<float>());
   }
 }
 

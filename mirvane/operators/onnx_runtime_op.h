@@ -31,9 +31,10 @@ class OnnxRuntimeOp : public Op {
   struct State {
     const char* name = nullptr;
     std::vector<std::int64_t> shape;
-    ONNXTensorElementDataType element_type = ONNX_TENSOR_ELEMENT_DATA_TYPE_UNDEFINED;
+    bool is_integer = false;  // fed with integer_state_value_ for ever
     std::size_t output_index = 0;
-    std::vector<float> values;  // never grow, because a tensor looks at them
+    // The network gives the state back in the shape in which it takes it: the two tensors only change places.
+    bool swaps = false;
     std::vector<float> initial_values;
   };
 
@@ -42,7 +43,9 @@ class OnnxRuntimeOp : public Op {
   void AddState(std::size_t input_index, std::size_t output_index);
   void initializeStates();
   void BindInputs(const char* main_input, const std::vector<const char*>& lengths);
-  void UpdateStates(const std::vector<Ort::Value>& outputs);
+  void BindOutputs();
+  Ort::Value& Input(const State& state);
+  void UpdateStates();
 
   OnnxSession session_;
   std::int32_t total_trims_ = 0;
@@ -55,13 +58,15 @@ class OnnxRuntimeOp : public Op {
   std::vector<State> states_;
   std::size_t main_output_index_ = 0;
 
-  // What the network is fed with. Most of the tensors are made once: they look at the values below and at the
-  // states.
+  // What the network is fed with. Most of the tensors are made once: the states' hold their values, the
+  // others look at those below.
   std::vector<const char*> input_names_;
-  std::vector<Ort::Value> inputs_;
+  std::vector<Ort::Value> inputs_;  // the states come last
   std::int64_t length_value_ = 0;
   std::int64_t sample_rate_value_ = 0;
   std::int64_t integer_state_value_ = 0;
+  std::vector<Ort::Value> outputs_;
+  std::vector<std::size_t> new_outputs_;  // those that the network makes anew in every call
 };
 
 }  // namespace talvo::nn

@@ -26,7 +26,7 @@ std::span<const float> FloatsOf(const OvTensor& tensor) {
 void OpenVINORuntimeOp::load(InferenceContext& ctx, hid_t group) {
   initial_total_trims_ = static_cast<std::int32_t>(loadDefaultInt64(group, "total_trims", 0));
   const int threads = ChooseThreads(ctx, group);
-  const std::string xml = loadOnnxModelGraph(group, "model_graph");
+  const NetworkBytes xml = loadOnnxModelGraph(group, "model_graph");
   weights_ = loadOnnxModelGraph(group, "model_weights");
   LogInfo("OpenVINORuntime: num_of_threads set as {}", threads);
   network_ = openvino::CompileOvModel(xml, weights_, threads);
@@ -90,7 +90,7 @@ PoolMatXf OpenVINORuntimeOp::forward(InferenceContext& ctx, const PoolMatXf& inp
   const OvTensor output = network_->Output(main_output_);
   if (output.shape.size() != 2 && output.shape.size() != 3)
     throw std::runtime_error("Unsupported output shape size");
-  PoolMatXf result = ToMatrix(output.shape, FloatsOf(output));
+  PoolMatXf result = ToMatrix(ctx.pool, output.shape, FloatsOf(output));
   for (State& state : states_)
     if (!state.output.empty()) UpdateState(state);
   TrimStart(result, total_trims_);

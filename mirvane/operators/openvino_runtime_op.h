@@ -13,6 +13,7 @@
 
 #include "openvino/ov_backend.h"
 #include "operators/op.h"
+#include "runtime/network_bytes.h"
 
 namespace talvo::nn {
 
@@ -32,7 +33,7 @@ class OpenVINORuntimeOp : public Op {
   void extractModelInfo();
   void UpdateState(State& state);
 
-  std::string weights_;  // read in place by the network
+  NetworkBytes weights_;  // read in place by the network
   std::unique_ptr<openvino::OvBackend> network_;
   std::vector<std::int64_t> main_input_shape_;
   std::string main_output_;

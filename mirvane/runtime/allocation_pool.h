@@ -1,37 +1,41 @@
-// The buffers that the operators of one graph share, aligned for vector instructions. Operators return their
-// results in vectors of their own, so the buffers have no size yet and take no memory.
+// The buffers that go round in one graph: an operator takes one for its result, and whoever has used a result
+// up gives its buffer back.
+//
+//   PoolMatXf result{rows, cols, pool.take(values)};
+//   ...
+//   pool.give(std::move(result.data));
+//
+// A block of sound is longer than what malloc() keeps at hand, and for longer pieces it first tidies up
+// behind the network, which costs more than all copying.
 #pragma once
 
-#include <cstdint>
-#include <cstdlib>
+#include <cstddef>
+#include <span>
+#include <utility>
 #include <vector>
 
 namespace talvo::nn {
 
 class AllocationPool {
  public:
-  AllocationPool() {
-    buffers_.reserve(kFirstBuffers);
-    while (count_ < kFirstBuffers) Add();
+  std::vector<float> take(std::span<const float> values) {
+    std::vector<float> buffer;
+    if (!buffers_.empty()) {
+      buffer = std::move(buffers_.back());
+      buffers_.pop_back();
+    }
+    buffer.assign(values.begin(), values.end());
+    return buffer;
   }
-  ~AllocationPool() {
-    for (void* const buffer : buffers_) std::free(buffer);
+
+  void give(std::vector<float>&& buffer) {
+    if (buffers_.size() < kMostBuffers) buffers_.push_back(std::move(buffer));
   }
-  AllocationPool(const AllocationPool&) = delete;
-  AllocationPool& operator=(const AllocationPool&) = delete;
 
  private:
-  static constexpr std::uint64_t kFirstBuffers = 6;
-  static constexpr std::size_t kAlignment = 128;
+  static constexpr std::size_t kMostBuffers = 6;
 
-  void Add() {
-    buffers_.push_back(buffer_size_ > 0 ? std::aligned_alloc(kAlignment, buffer_size_) : nullptr);
-    ++count_;
-  }
-
-  std::vector<void*> buffers_;
-  std::uint64_t count_ = 0;
-  std::uint64_t buffer_size_ = 0;
+  std::vector<std::vector<float>> buffers_;
 };
 
 }  // namespace talvo::nn

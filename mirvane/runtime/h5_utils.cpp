@@ -59,11 +59,15 @@ class Dataset {
   std::size_t rank() const { return extents_.size(); }
   hid_t stored_type() const { return H5Dget_type(dataset_.id); }
 
+  // The number of elements, if the file can hold so many.
+  std::size_t Count(std::size_t element_size) const {
+    return CheckedCount(dataset_.id, extents_, element_size, ReadError());
+  }
   // All elements in storage order, converted to the memory type, in a std::vector or std::string.
   template <typename Buffer>
   Buffer Read(hid_t memory_type) const {
     Buffer elements;
-    elements.resize(CheckedCount(dataset_.id, extents_, sizeof(elements[0]), ReadError()));
+    elements.resize(Count(sizeof(elements[0])));
     Read(memory_type, elements.data());
     return elements;
   }
@@ -78,11 +82,12 @@ class Dataset {
     const H5Id<&H5Tclose> stored(stored_type());
     const std::size_t element_size = H5Tget_size(stored.id);
     if (element_size == 0 || element_size > kLargestElement) return false;
+    const auto count = static_cast<hsize_t>(H5Sget_simple_extent_npoints(space_.id));
+    if (H5Dget_storage_size(dataset_.id) / element_size >= count) return true;
     const H5Id<&H5Pclose> creation(H5Dget_create_plist(dataset_.id));
     const H5D_layout_t layout = H5Pget_layout(creation.id);
     const bool never_written = layout == H5D_CONTIGUOUS && H5Dget_offset(dataset_.id) == HADDR_UNDEF;
-    const auto count = static_cast<hsize_t>(H5Sget_simple_extent_npoints(space_.id));
-    return layout == H5D_CHUNKED || never_written || H5Dget_storage_size(dataset_.id) / element_size >= count;
+    return layout == H5D_CHUNKED || never_written;
   }
 
   const H5Id<&H5Dclose> dataset_;
@@ -182,7 +187,7 @@ std::string loadCompressedString(hid_t location, const char* name) {
   }
 }
 
-std::string loadOnnxModelGraph(hid_t location, const char* name) {
+NetworkBytes loadOnnxModelGraph(hid_t location, const char* name) {
   const hid_t opened = H5Dopen2(location, name, H5P_DEFAULT);
   if (opened < 0) throw std::runtime_error("Failed to open dataset");
   const Dataset dataset(opened);
@@ -191,7 +196,9 @@ std::string loadOnnxModelGraph(hid_t location, const char* name) {
     throw std::runtime_error("Unexpected datatype in dataset");
   if (dataset.rank() != 1) throw std::runtime_error("Dataset must be 1D for loadOnnxModelGraph");
   if (dataset.extents()[0] == 0) throw std::runtime_error("Dataset size is zero");
-  return dataset.Read<std::string>(H5T_NATIVE_UINT8);
+  NetworkBytes bytes(dataset.Count(1));
+  dataset.Read(H5T_NATIVE_UINT8, bytes.data());
+  return bytes;
 }
 
 std::vector<std::vector<float>> loadMatrix(hid_t location, const char* name) {

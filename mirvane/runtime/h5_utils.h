@@ -14,6 +14,7 @@
 #include <hdf5.h>
 
 #include "runtime/h5_id.h"
+#include "runtime/network_bytes.h"
 
 namespace talvo::nn {
 
@@ -35,7 +36,7 @@ std::string readDatasetBytes(hid_t location, const char* name);
 // The stored bytes and one NUL character, which ends the text for the parsers.
 std::string loadCompressedString(hid_t location, const char* name);
 // A network or its weights: stored as bytes and never empty.
-std::string loadOnnxModelGraph(hid_t location, const char* name);
+NetworkBytes loadOnnxModelGraph(hid_t location, const char* name);
 
 // The rows of a matrix.
 std::vector<std::vector<float>> loadMatrix(hid_t location, const char* name);

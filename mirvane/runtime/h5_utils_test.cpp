@@ -26,7 +26,7 @@ TEST_F(H5Utils, ReadsValuesOfEveryKind) {
   EXPECT_EQ(readDatasetBytes(file, "text"), std::string("a\0b", 3));
   EXPECT_EQ(readDatasetBytes(file, "empty"), "");
   EXPECT_EQ(loadCompressedString(file, "text"), std::string("a\0b\0", 4));
-  EXPECT_EQ(loadOnnxModelGraph(file, "text"), std::string("a\0b", 3));
+  EXPECT_EQ(std::string_view(loadOnnxModelGraph(file, "text")), std::string_view("a\0b", 3));
   EXPECT_THAT(loadVector<float>(file, "floats"), ElementsAre(1.5, 2.5));
   EXPECT_THAT(loadVector<int>(file, "ints"), ElementsAre(3, 4));
   EXPECT_THAT(loadMatrix(file, "matrix"), ElementsAre(ElementsAre(1, 2), ElementsAre(3, 4)));

@@ -1,6 +1,7 @@
 // See json.h.
 #include "runtime/json.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include <nlohmann/json.hpp>
@@ -13,16 +14,33 @@ constexpr int kDeepest = 64;
 // A document in memory takes many times the room of its text.
 constexpr std::size_t kLongest = 16 << 20;
 
+// How deep arrays and objects lie in one another. Text that is not JSON gives any number.
+int Depth(std::string_view text) {
+  int depth = 0;
+  int deepest = 0;
+  bool in_string = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (in_string) {
+      if (c == '\\') ++i;
+      if (c == '"') in_string = false;
+    } else if (c == '"') {
+      in_string = true;
+    } else if (c == '[' || c == '{') {
+      deepest = std::max(deepest, ++depth);
+    } else if (c == ']' || c == '}') {
+      --depth;
+    }
+  }
+  return deepest;
+}
+
 }  // namespace
 
 nlohmann::json ParseJson(std::string_view text) {
   if (text.size() > kLongest) throw std::runtime_error("JSON text is too long");
-  using Event = nlohmann::json::parse_event_t;
-  return nlohmann::json::parse(text, [](int depth, Event event, const nlohmann::json&) {
-    const bool opens = event == Event::array_start || event == Event::object_start;
-    if (opens && depth >= kDeepest) throw std::runtime_error("JSON is nested too deeply");
-    return true;
-  });
+  if (Depth(text) > kDeepest) throw std::runtime_error("JSON is nested too deeply");
+  return nlohmann::json::parse(text);
 }
 
 }  // namespace talvo::nn

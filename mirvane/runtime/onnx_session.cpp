@@ -28,9 +28,9 @@ auto WithTensorInfo(const Ort::TypeInfo& type, Function function) {
 void OnnxSession::load(const InferenceContext& ctx, hid_t group) {
   const std::string provider = ChooseProvider(ctx, group);
   const int threads = ChooseThreads(ctx, group);
-  const std::string graph = loadOnnxModelGraph(group, "model_graph");
+  NetworkBytes graph = loadOnnxModelGraph(group, "model_graph");
   environment_ = ONNXRuntimeWrapper::getEnv();
-  session_ = std::make_unique<Ort::Session>(*environment_, graph.data(), graph.size(),
+  session_ = std::make_unique<Ort::Session>(*environment_, graph.data(), std::string_view(graph).size(),
                                             ONNXRuntimeWrapper::getSessionOptions(provider, threads));
   cacheNameMetadata();
 }
@@ -50,8 +50,16 @@ void OnnxSession::cacheNameMetadata() {
 std::vector<Ort::Value> OnnxSession::run(const std::vector<const char*>& inputNames,
                                          const std::vector<Ort::Value>& inputs,
                                          const std::vector<const char*>& outputNames) const {
-  return session_->Run(Ort::RunOptions(nullptr), inputNames.data(), inputs.data(), inputs.size(),
-                       outputNames.data(), outputNames.size());
+  std::vector<Ort::Value> outputs;
+  for (std::size_t i = 0; i < outputNames.size(); ++i) outputs.emplace_back(nullptr);
+  run(inputNames, inputs, outputNames, outputs);
+  return outputs;
+}
+
+void OnnxSession::run(const std::vector<const char*>& inputNames, const std::vector<Ort::Value>& inputs,
+                      const std::vector<const char*>& outputNames, std::vector<Ort::Value>& outputs) const {
+  session_->Run(Ort::RunOptions(nullptr), inputNames.data(), inputs.data(), inputs.size(), outputNames.data(),
+                outputs.data(), outputNames.size());
 }
 
 std::vector<std::int64_t> OnnxSession::getInputShape(std::size_t index) const {
@@ -66,6 +74,11 @@ std::vector<std::int64_t> OnnxSession::getOutputShape(std::size_t index) const {
 
 ONNXTensorElementDataType OnnxSession::getInputElementType(std::size_t index) const {
   return WithTensorInfo(session_->GetInputTypeInfo(index),
+                        [](const auto& tensor) { return tensor.GetElementType(); });
+}
+
+ONNXTensorElementDataType OnnxSession::getOutputElementType(std::size_t index) const {
+  return WithTensorInfo(session_->GetOutputTypeInfo(index),
                         [](const auto& tensor) { return tensor.GetElementType(); });
 }
 

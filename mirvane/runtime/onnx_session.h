@@ -34,11 +34,16 @@ class OnnxSession {
   std::vector<Ort::Value> run(const std::vector<const char*>& inputNames,
                               const std::vector<Ort::Value>& inputs,
                               const std::vector<const char*>& outputNames) const;
+  // The same into `outputs`: one that is there already is written to and must have the right type and shape,
+  // an empty one is made.
+  void run(const std::vector<const char*>& inputNames, const std::vector<Ort::Value>& inputs,
+           const std::vector<const char*>& outputNames, std::vector<Ort::Value>& outputs) const;
 
   // -1 stands for a dimension without a fixed size. These throw for inputs and outputs that are no tensors.
   std::vector<std::int64_t> getInputShape(std::size_t index) const;
   std::vector<std::int64_t> getOutputShape(std::size_t index) const;
   ONNXTensorElementDataType getInputElementType(std::size_t index) const;
+  ONNXTensorElementDataType getOutputElementType(std::size_t index) const;
 
   // A text that the network carries along; empty when there is none.
   std::string getCustomMetadataValue(const std::string& key) const;

@@ -76,7 +76,7 @@ class MirvaneSTT : public ISTT, public MirvaneBase {
 void MirvaneSTT::loadModelSpecificData(const H5Id<&H5Gclose>& group) {
   setInputFrequency(static_cast<std::uint32_t>(loadInt64(group.id, "in_fs")));
   if (!has_parameter(group.id, "tokenizer.model")) return;
-  const std::string tokenizer_model = loadOnnxModelGraph(group.id, "tokenizer.model");
+  const std::string tokenizer_model(loadOnnxModelGraph(group.id, "tokenizer.model"));
   decoders_[DecoderType::greedy] = std::make_unique<GreedyDecoder>(tokenizer_model);
   const bool has_beam_search = has_parameter(group.id, "beam_search");
   if (has_beam_search) LoadBeamSearch(openGroup(group.id, "beam_search").id, tokenizer_model);

@@ -60,8 +60,12 @@ class MirvaneVoiceConverter : public IVoiceConverter, public MirvaneBase {
       LogError("ProcessSamples: buffer size {} exceeds max {}", samples.size(), _maxBufferSize);
       return ErrorCode::INVALID_ARGUMENT;
     }
-    const PoolMatXf result = graph()->forward(context(), {1, samples.size(), samples});
+    AllocationPool& pool = context().pool;
+    PoolMatXf block{1, samples.size(), pool.take(samples)};
+    PoolMatXf result = graph()->forward(context(), block);
     samples.assign(result.data.begin(), result.data.end());
+    pool.give(std::move(block.data));
+    pool.give(std::move(result.data));
     return {};
   }
 

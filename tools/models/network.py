@@ -66,8 +66,20 @@ def network(function, metadata=None, **shapes):
     model = helper.make_model(graph, ir_version=IR_VERSION, opset_imports=[helper.make_opsetid('', OPERATOR_SET)])
     helper.set_model_props(model, metadata or {})
     model = onnx.shape_inference.infer_shapes(model, strict_mode=True, data_prop=True)
+    _declare_states(model.graph)
     onnx.checker.check_model(model)
     return model.SerializeToString()
+
+
+def _declare_states(graph):
+    """A state comes back in its own size, where the operators don't say otherwise."""
+    shapes = {value.name + '_out': value.type.tensor_type.shape for value in graph.input}
+    for output in graph.output:
+        shape = output.type.tensor_type.shape
+        if output.name in shapes and len(shape.dim) == len(shapes[output.name].dim):
+            for size, declared in zip(shape.dim, shapes[output.name].dim):
+                if not size.dim_value:
+                    size.CopyFrom(declared)
 
 
 def scan(step, states, *sequences):

@@ -32,7 +32,7 @@ def noise_suppressor(block_ms=20, key='snc_model'):
     """The trees of a noise-cancellation model that works in blocks of `block_ms`."""
     if block_ms % 10:
         raise ValueError('a block is a multiple of 10 ms')
-    first = {'noise': [FIRST_NOISE * (1 + 100 / (1 + bin)) for bin in range(BINS)]}
+    first = {'noise': [round(FIRST_NOISE * (1 + 100 / (1 + bin)), 7) for bin in range(BINS)]}
     graph = onnx(suppress, metadata={'state_init_value': json.dumps(first)}, past=[1, DELAY], tail=[1, DELAY],
                  noise=[BINS], presence=[BINS], speech=[BINS])
     return model(key, graph, in_fs=RATE, lookahead=DELAY), metadata(

@@ -1,0 +1,16 @@
+"""A network of usual size: 240 operators with 24 MB of weights."""
+import numpy as np
+from model_file import *
+
+random = np.random.default_rng(0)
+
+
+def voice(x):
+    sound = x.Reshape([-1, 320])
+    for _ in range(60):
+        weights, offsets = random.normal(scale=0.05, size=(2, 320, 320)).astype('float32')
+        sound = sound + (sound.MatMul(weights) + offsets[0]).Tanh()
+    return sound.Reshape([1, -1])
+
+
+write('voice.hdf5', model('voice', onnx(voice)))
