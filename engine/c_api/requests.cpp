@@ -1,6 +1,5 @@
 #include "c_api/requests.h"
 
-#include <functional>
 #include <optional>
 #include <string>
 

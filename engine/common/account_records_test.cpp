@@ -5,7 +5,6 @@
 
 #include <cmath>
 
-#include "talvo/init_params.h"
 #include "talvo/processor.h"
 
 namespace talvo {

@@ -30,10 +30,6 @@ Thread::~Thread() {
   thread_.join();
 }
 
-std::int64_t GetCurrentThreadId() {
-  return gettid();
-}
-
 bool SetThreadName(std::thread::id thread, const std::string& name) {
   return pthread_setname_np(Handle(thread), name.substr(0, kNameSize - 1).c_str()) == 0;
 }

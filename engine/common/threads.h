@@ -1,7 +1,6 @@
 // Threads with names and priorities, as the system's tools show them.
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -20,9 +19,6 @@ class Thread {
  private:
   std::thread thread_;
 };
-
-// The number that the system's tools show for the calling thread.
-std::int64_t GetCurrentThreadId();
 
 // Names longer than 15 bytes are cut.
 bool SetThreadName(std::thread::id thread, const std::string& name);

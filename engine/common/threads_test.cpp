@@ -28,7 +28,6 @@ TEST(Threads, HavePriorities) {
   EXPECT_TRUE(setThreadPriority(self, 0));
   EXPECT_FALSE(setThreadPriority(self, 99)) << "not under the usual policy";
   EXPECT_TRUE(setProcessPriority(0, getProcessPriority(0)));
-  EXPECT_GT(GetCurrentThreadId(), 0);
 }
 
 TEST(Uuid, IsRandomOfVersion4) {

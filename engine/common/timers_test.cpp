@@ -9,8 +9,6 @@
 #include <memory>
 #include <optional>
 #include <stdexcept>
-#include <thread>
-#include <utility>
 
 #include "support/running_dispatcher.h"
 

@@ -3,11 +3,8 @@
 // largest.
 #pragma once
 
-#include <optional>
-
 #include "bridge/records.h"
 #include "common/account_records.h"
-#include "talvo/audio_events.h"
 #include "talvo/call_insights.h"
 #include "talvo/requests.h"
 

@@ -1,6 +1,5 @@
 #include "facade/processors.h"
 
-#include <algorithm>
 #include <exception>
 #include <functional>
 #include <utility>

@@ -10,7 +10,6 @@
 #include "control/metering/raw_usage.h"
 #include "talvo/init_params.h"
 #include "talvo/processor.h"
-#include "talvo/sdk.h"
 
 namespace talvo {
 

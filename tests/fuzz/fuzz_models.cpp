@@ -8,7 +8,6 @@
 //
 // About one damaged file in 50,000 gets HDF5 1.10 itself into an endless loop or a division by zero, so look
 // first where it ended.
-#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>

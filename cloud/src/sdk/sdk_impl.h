@@ -5,7 +5,6 @@
 // order, and a session that must end ends once.
 #pragma once
 
-#include <cstddef>
 #include <functional>
 #include <memory>
 #include <mutex>

@@ -9,7 +9,6 @@
 #include <fstream>
 
 #include "models/test_models.h"
-#include "support/engine_log.h"
 #include "support/temporary_directory.h"
 
 namespace talvo {

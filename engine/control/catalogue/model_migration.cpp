@@ -1,11 +1,9 @@
 // Files are renamed where that is possible, and copied to another file system.
 #include "control/catalogue/model_migration.h"
 
-#include <algorithm>
 #include <exception>
 #include <filesystem>
 #include <system_error>
-#include <vector>
 
 #include "common/log.h"
 #include "control/catalogue/model_files.h"

@@ -5,7 +5,6 @@
 //
 // Both read and write mono 32-bit float samples at 16 kHz. `compare` finds out by itself how late the
 // converted sound is.
-#include <algorithm>
 #include <cstdio>
 #include <exception>
 #include <span>

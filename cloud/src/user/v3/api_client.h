@@ -6,7 +6,6 @@
 // Without a body a call is a GET, with one a POST. The body is a record or a http::MultipartForm.
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>

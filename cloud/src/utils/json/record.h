@@ -5,7 +5,6 @@
 // share one loop for each purpose.
 #pragma once
 
-#include <concepts>
 #include <cstddef>
 #include <optional>
 #include <string>

@@ -28,7 +28,6 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "utils/expected.h"
 #include "utils/tasks/clock.h"
