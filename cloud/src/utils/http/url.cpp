@@ -28,8 +28,9 @@ Expected<Url, std::string> Url::parse(const std::string& text) {
   if (result != CURLUE_OK) return Unexpected<std::string>(curl_url_strerror(result));
   const std::string host = part(url.get(), CURLUPART_HOST);
   if (host.empty()) return Unexpected<std::string>("No host part in the URL");
-  Url parsed{part(url.get(), CURLUPART_URL), text::to_lower(part(url.get(), CURLUPART_SCHEME)), ""};
-  parsed.origin = parsed.scheme + "://" + text::to_lower(host);
+  Url parsed{part(url.get(), CURLUPART_URL), text::to_lower(part(url.get(), CURLUPART_SCHEME)),
+             text::to_lower(host), ""};
+  parsed.origin = parsed.scheme + "://" + parsed.host;
   const std::string port = part(url.get(), CURLUPART_PORT, CURLU_NO_DEFAULT_PORT);
   if (!port.empty()) parsed.origin += ":" + port;
   return parsed;

@@ -11,6 +11,7 @@ namespace talvo_sdk::http {
 struct Url {
   std::string text;    // in the form that goes to the server: blanks are escaped, "." and ".." resolved
   std::string scheme;  // lower case
+  std::string host;    // likewise
   std::string origin;  // "https://example.com:8443": lower case, the port only when it isn't the scheme's own
 
   // Takes any address with a scheme and a host. The error says what is wrong.

@@ -1,16 +1,15 @@
 // The built-in addresses and the file that replaces them.
 #include "utils/services/services.h"
 
-#include <curl/curl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <fstream>
-#include <memory>
 #include <string_view>
 
+#include "utils/http/url.h"
 #include "utils/json/json.h"
 
 namespace talvo_sdk::services {
@@ -23,26 +22,18 @@ constexpr std::array<std::string_view, 7> kServices = {"account",   "identity", 
 // Far more than seven addresses need. What is longer is some other file, or has no end.
 constexpr std::size_t kLargestFile = 65'536;
 
-std::string part(CURLU* url, CURLUPart which) {
-  char* text = nullptr;
-  if (curl_url_get(url, which, &text, 0) != CURLUE_OK) return "";
-  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
-  return text;
-}
-
 // libcurl writes hosts in one way: "127.1" has become "127.0.0.1" here.
 bool is_loopback(std::string_view host) {
   const bool is_ipv4 = host.find_first_not_of("0123456789.") == std::string_view::npos;
   return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
 }
 
+// Written back, an origin gains the path "/" and nothing else. So no other part can hide in the text, but for a
+// user's name, which ends in "@".
 bool is_safe_origin(const std::string& text) {
-  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
-  if (curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_DISALLOW_USER) != CURLUE_OK) return false;
-  // Written back, an origin gains the path "/" and nothing else. So no other part can hide in the text.
-  if (part(url.get(), CURLUPART_URL) != text + "/") return false;
-  const std::string scheme = part(url.get(), CURLUPART_SCHEME);
-  return scheme == "https" || (scheme == "http" && is_loopback(part(url.get(), CURLUPART_HOST)));
+  const auto url = http::Url::parse(text);
+  if (!url || url->text != text + "/" || text.find('@') != std::string::npos) return false;
+  return url->scheme == "https" || (url->scheme == "http" && is_loopback(url->host));
 }
 
 Expected<std::string, std::string> read_file(const char* path) {
