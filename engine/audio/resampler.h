@@ -2,8 +2,7 @@
 // that a stream of blocks sounds as if it had been converted at once. They differ in what they promise:
 //
 // - SrcResampler takes any rates with each block and says how many samples came out.
-// - AudioResampler keeps to its two rates and fills exactly the room that it is given, with silence at the
-// end
+// - AudioResampler keeps to its two rates and fills exactly the room that it is given, with silence at the end
 //   of the first blocks.
 //
 // Each object serves one thread at a time.

@@ -1,5 +1,5 @@
-// The converter's threads, with a model that does what the test wants. Real models:
-// raw_audio_processor_test.cpp.
+// The converter's threads, with a model that does what the test wants. Real models are in
+// raw_audio_processor_realtime_test.cpp.
 #include "audio/voice_converter_local.h"
 
 #include <gmock/gmock.h>

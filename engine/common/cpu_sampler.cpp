@@ -18,8 +18,8 @@
 namespace talvo {
 namespace {
 
-constexpr std::int64_t kRefreshMs =
-    950;  // a little less than a second, so that a timer of one second always gets news
+// A little less than a second, so that a timer of one second always gets news.
+constexpr std::int64_t kRefreshMs = 950;
 
 struct Times {
   std::uint64_t total;

@@ -1,8 +1,8 @@
 // The engine half's end of the bridge: owns the cloud half, and brings its news to the SDK thread.
 //
 //   CloudSdkWrapper cloud(xlink::new_sdk, config);
-//   cloud.SetEventCallbacks(dispatcher, {.activation = [](const ActivationEventDataInternal& login) { ...
-//   }}); cloud->activate_user("group", "agent", false);
+//   cloud.SetEventCallbacks(dispatcher, {.activation = [](const ActivationEventDataInternal& login) { ... }});
+//   cloud->activate_user("group", "agent", false);
 #pragma once
 
 #include <functional>

@@ -1,6 +1,5 @@
 // Runs a network that the file stores once, for several models, under "onnx_models". The operator's group
-// names it
-// ("model_name") and may choose OpenVINO ("runtime_type" "openvino") in place of ONNX Runtime.
+// names it ("model_name") and may choose OpenVINO ("runtime_type" "openvino") in place of ONNX Runtime.
 #pragma once
 
 #include <memory>

@@ -2,8 +2,9 @@
 // test says:
 //
 //   FakeUser user;
-//   user.answer = [](const std::string& call, const std::stop_token& stop) -> Result { ...block, throw,
-//   fail... }; SdkImpl sdk({}, user.maker()); user.sender->post(...);  // once the SDK has made the service
+//   user.answer = [](const std::string& call, const std::stop_token& stop) -> Result { block, throw or fail };
+//   SdkImpl sdk({}, {}, user.maker());
+//   user.sender->post(...);  // once the SDK has made the service
 #pragma once
 
 #include <fmt/format.h>

@@ -1,5 +1,5 @@
-// What a piece of code writes into the log, on every level. The log starts and ends once in the life of a process,
-// so the code runs in a child process of its own; expectations in it count as usual.
+// What a piece of code writes into the log, on every level. The log starts and ends once in the life of a
+// process, so the code runs in a child process of its own; expectations in it count as usual.
 //
 //   const std::string log = support::log_of([] { SqliteStorage("/dev/null"); });
 //   EXPECT_THAT(log, HasSubstr("SqliteStorage: Connection test failed"));

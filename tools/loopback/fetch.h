@@ -1,4 +1,4 @@
-// One request through libcurl, the library that carries the SDK's requests too. For this folder's own tests.
+// One request through libcurl, the library that carries the SDK's requests too. For tests of servers.
 #pragma once
 
 #include <curl/curl.h>

@@ -6,8 +6,8 @@
 //   const ModelType product = ModelType::NoiseCancellation;
 //   const auto model = catalogue.GetBestModel(product, true, ModelAccent::BASE, ModelAccent::US);
 //   if (!model) ...
-//   const auto key = catalogue.ResolveEffectiveKey(product, *model, VoiceType::Masculine,
-//   model->masculine_key);
+//   const auto key =
+//       catalogue.ResolveEffectiveKey(product, *model, VoiceType::Masculine, model->masculine_key);
 //
 // It also remembers which model each direction of the engine uses: its selection. Entries are handed out as
 // copies. Nothing throws; what is wrong with a directory or file is logged. One thread uses a catalogue at a

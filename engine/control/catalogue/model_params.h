@@ -25,8 +25,7 @@ struct ModelParams {
   ModelAccent accent_out = ModelAccent::US;
   ModelRange range = ModelRange::Standard;
   Provider provider = Provider::OV;
-  std::string file_name =
-      "unknown";  // without its directory; "remote:1.2" for a model on the vendor's servers
+  std::string file_name = "unknown";  // without its directory; "remote:1.2" for one on the vendor's servers
   Version version{"0.0"};
   bool quantized = false;
   std::string masculine_key;  // the model to load from the file, per voice; both are the same where voices

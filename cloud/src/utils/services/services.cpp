@@ -28,8 +28,8 @@ bool is_loopback(std::string_view host) {
   return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
 }
 
-// Written back, an origin gains the path "/" and nothing else. So no other part can hide in the text, but for a
-// user's name, which ends in "@".
+// Written back, an origin gains the path "/" and nothing else. So no other part can hide in the text, but for
+// a user's name, which ends in "@".
 bool is_safe_origin(const std::string& text) {
   const auto url = http::Url::parse(text);
   if (!url || url->text != text + "/" || text.find('@') != std::string::npos) return false;
