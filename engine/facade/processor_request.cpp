@@ -18,9 +18,9 @@ void CheckAttributes(const ProcessorAttributes& request) {
   };
   refuse_if(audio.channels != 1 && audio.channels != 2,
             fmt::format("{} channels, but there must be 1 or 2", audio.channels));
-  refuse_if(audio.cloud_inferencing && audio.sampling_rate == 0, "No sampling rate");
-  refuse_if(request.lt_config && !audio.model_name.empty(), "Both a model name and a translation");
-  refuse_if(!request.lt_config && audio.model_name.empty(), "Neither a model name nor a translation");
+  refuse_if(audio.cloud_inferencing && audio.sampling_rate == 0, "Set audio_attributes.sampling_rate");
+  refuse_if(request.lt_config && !audio.model_name.empty(), "Set a model name or a translation, not both");
+  refuse_if(!request.lt_config && audio.model_name.empty(), "Set a model name or a translation");
 }
 
 xlink::EntitledModel FindEntitledModel(const std::string& name, const cloud_interop::CloudSdkWrapper& cloud) {
@@ -60,7 +60,8 @@ AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& reques
     result.parent_feature_key = model.parent_feature_key;
   }
   if (request.asr_attributes)
-    throw ProcessorRefused(Reason::kInvalidAttributes, "Transcripts are not available");
+    throw ProcessorRefused(Reason::kInvalidAttributes,
+                           "Transcripts are not available yet: leave out asr_attributes");
   return result;
 }
 

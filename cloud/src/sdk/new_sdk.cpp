@@ -24,7 +24,8 @@ const logging::Logger bridge_log("talvo_sdk::bridge");
 void start_log(const types::structs::SdkInitConfig& config) {
   bridge_log.info("TalvoSDK: Creating SDK instance (env={})", json::debug(config.env));
   if (const auto started = logging::init_logging(config.logs_dir); !started) {
-    fmt::print(stderr, "SdkImpl: Failed to initialize tracing logging: {}\n", started.error());
+    fmt::print(stderr, "SdkImpl: Failed to initialize tracing logging: {}: {}\n", config.logs_dir,
+               started.error());
   }
   sdk::log.info("Initializing with version:'{}' env:'{}' logs_dir:'{}' config_dir:'{}' model_dir:'{}'",
                 TALVO_VERSION, json::debug(config.env), config.logs_dir, config.config_dir, config.model_dir);
