@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "proxy/proxy_manager.h"
+#include "user/v3/error_mapping.h"
 #include "utils/json/json.h"
 #include "utils/log/log.h"
 

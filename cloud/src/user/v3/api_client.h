@@ -16,7 +16,6 @@
 #include "types/enums.h"
 #include "user/error/user_error.h"
 #include "user/v3/endpoints.h"
-#include "user/v3/error_mapping.h"
 #include "user/v3/records/identity.h"
 #include "utils/http/http_client.h"
 #include "utils/services/services.h"
@@ -58,7 +57,7 @@ class ApiClient {
     const http::Request request{.method = "POST",
                                 .url = get_identity_url(endpoint, services_, environment_),
                                 .bearer_token = std::move(access_token)};
-    return post<Reply>(request, body, stop).map_error(map_to_user_error);
+    return post<Reply>(request, body, stop).map_error(request_failed);
   }
 
  protected:

@@ -203,6 +203,15 @@ TEST(Login, ReportsTheVoiceWhateverTheServiceAnswers) {
   EXPECT_EQ(client.server.requests(report).size(), 2);
 }
 
+TEST(Login, TellsTheLogWhichServiceItCantReach) {
+  const std::string log = support::log_of([] {
+    ConnectedClient client;
+    client.server.on("POST /oauth2/api-key/login", Reply{.status = 0});
+    EXPECT_EQ(error_of(client.user.activate_api_key_inner("K", kNeverStops)), "Server Unreachable");
+  });
+  EXPECT_THAT(log, testing::ContainsRegex("ERROR.*Request error .*http://127.*/oauth2/api-key/login"));
+}
+
 TEST(Login, LeavesNoSecretInTheLog) {
   const std::string log = support::log_of([] {
     ConnectedClient client;
