@@ -34,7 +34,6 @@ std::shared_ptr<SdkImpl> SdkImpl::Create(AppInitParams params, const SdkSetup& s
 SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
     : params_(Normalised(std::move(params))),
       cloud_(setup.new_sdk, params_),
-      machine_info_(TALVO_VERSION),
       user_([this, gate = gate_] {
         const auto inside = gate->Enter();
         return inside ? cloud_->get_access_token() : std::string();
@@ -45,7 +44,7 @@ SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
     Log().warn("Failed to create dyn_models_dir '{}'", params_.dyn_models_dir);
   cloud_.SetEventCallbacks(dispatcher_, MakeEventCallbacks());
   cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::ApplicationStart),
-                               telemetry_helpers::BuildApplicationStartTelemetry(machine_info_));
+                               telemetry_helpers::BuildApplicationStartTelemetry(MachineInfo(TALVO_VERSION)));
   usage_timer_.Invoke([this] { FlushRawUsage(); }, setup.usage_period);
   thread_.emplace("TalvoSdkImplTd", [this] {
     const CallbackScope in_callback;

@@ -12,7 +12,6 @@
 #include <string>
 
 #include "common/dispatcher.h"
-#include "common/machine_info.h"
 #include "common/threads.h"
 #include "common/timers.h"
 #include "control/metering/raw_usage.h"
@@ -117,7 +116,6 @@ class SdkImpl final : public ITalvoAppSdk {
   Dispatcher dispatcher_;
   const ProcessShare process_share_;
   cloud_interop::CloudSdkWrapper cloud_;
-  const MachineInfo machine_info_;
   UserSession user_;
   int overtaken_sessions_ = 0;  // whose login was told and whose logout wasn't yet; for the SDK thread
   RawUsageTracker usage_;
