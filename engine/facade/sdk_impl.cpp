@@ -8,6 +8,7 @@
 #include "common/log.h"
 #include "facade/ending.h"
 #include "facade/telemetry.h"
+#include "mirvane/mirvane.h"
 
 namespace talvo {
 namespace {
@@ -40,6 +41,7 @@ SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
       }),
       processors_(usage_),
       usage_timer_(dispatcher_) {
+  nn::SetLogsDir(fs::join(params_.storage_dir, "logs"));  // why a model doesn't load stands in its log alone
   if (!fs::safe_create_dir(params_.dyn_models_dir))
     Log().warn("Failed to create dyn_models_dir '{}'", params_.dyn_models_dir);
   cloud_.SetEventCallbacks(dispatcher_, MakeEventCallbacks());

@@ -16,6 +16,7 @@ namespace talvo {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -52,6 +53,10 @@ TEST(Session, FromAnApiKeyToConvertedSoundInC) {
                               " " + host.params.models_dir + " >" + converted;
   EXPECT_EQ(std::system(command.c_str()), 0);
   EXPECT_GT(std::filesystem::file_size(converted), 0U);
+  std::string logs;
+  for (const auto& file : std::filesystem::directory_iterator(storage + "/logs"))
+    logs += file.path().filename();
+  EXPECT_THAT(logs, AllOf(HasSubstr("TalvoSdk."), HasSubstr("talvo_engine_")));
 }
 
 TEST(Session, AsksForCallsInTheNameOfTheUser) {
