@@ -1,3 +1,4 @@
+// Makes the samples readable in place, as a buffer of floats.
 #include "audio_frame.h"
 
 #include <utility>

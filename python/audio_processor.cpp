@@ -1,3 +1,4 @@
+// Pushing a frame, also while another thread closes the processor.
 #include "audio_processor.h"
 
 #include <stdexcept>

@@ -1,3 +1,4 @@
+// Keeps all callables in one list, which is emptied before the interpreter ends.
 #include "callback.h"
 
 namespace nb = nanobind;

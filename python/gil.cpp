@@ -1,3 +1,4 @@
+// Lets threads of the SDK into the interpreter, until it ends.
 #include "gil.h"
 
 #include <unistd.h>

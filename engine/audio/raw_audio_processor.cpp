@@ -1,4 +1,4 @@
-// See raw_audio_processor.h.
+// Counts each frame, and has it converted.
 #include "audio/raw_audio_processor.h"
 
 #include <utility>

@@ -1,4 +1,4 @@
-// See voice_converter_factory.h.
+// The one place that knows every kind of converter.
 #include "audio/voice_converter_factory.h"
 
 #include "audio/voice_converter_local.h"

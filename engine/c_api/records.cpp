@@ -1,3 +1,4 @@
+// The C form of each record, field by field.
 #include "c_api/records.h"
 
 // A record has the same fields in both languages, but that C counts the elements of a list in a field of its

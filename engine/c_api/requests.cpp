@@ -1,3 +1,4 @@
+// The C++ form of each request, field by field.
 #include "c_api/requests.h"
 
 #include <optional>

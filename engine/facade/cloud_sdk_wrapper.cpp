@@ -1,3 +1,4 @@
+// Starts the cloud half, and passes its events on to the SDK thread.
 #include "facade/cloud_sdk_wrapper.h"
 
 #include <algorithm>

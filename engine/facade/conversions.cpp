@@ -1,3 +1,4 @@
+// One function for each record, field by field.
 #include "facade/conversions.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Each object that a callback lets go of gets a thread, which first waits for the one before it.
 #include "facade/ending.h"
 
 #include <chrono>

@@ -1,3 +1,4 @@
+// The first SDK of a process sets up what all share, the last one takes it down.
 #include "facade/process_share.h"
 
 #include <signal.h>

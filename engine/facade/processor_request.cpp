@@ -1,3 +1,4 @@
+// What speaks against a request, then what it becomes.
 #include "facade/processor_request.h"
 
 #include <fmt/format.h>

@@ -1,3 +1,4 @@
+// Each processor is two objects: one that the host holds, and one that host and SDK may both close.
 #include "facade/processors.h"
 
 #include <exception>

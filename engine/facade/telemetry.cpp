@@ -1,3 +1,4 @@
+// The documents, their keys in the order in which the services know them.
 #include "facade/telemetry.h"
 
 #include <nlohmann/json.hpp>

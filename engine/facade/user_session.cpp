@@ -1,3 +1,4 @@
+// What is remembered of a login, and what the conversion servers are told of it.
 #include "facade/user_session.h"
 
 #include <algorithm>

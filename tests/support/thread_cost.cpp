@@ -1,3 +1,4 @@
+// The operator new that counts.
 #include "support/thread_cost.h"
 
 #include <cstddef>

@@ -1,3 +1,4 @@
+// Reads requests, and writes replies as well or badly as the test wants them.
 #include "loopback/connection.h"
 
 #include <sys/socket.h>

@@ -1,3 +1,4 @@
+// The replies of all services, in the order of a session.
 #include "loopback/demo_account.h"
 
 #include "loopback/token.h"

@@ -1,3 +1,4 @@
+// Looking up headers, and the gate that holds replies back.
 #include "loopback/messages.h"
 
 #include <strings.h>

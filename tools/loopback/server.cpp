@@ -1,3 +1,4 @@
+// One thread accepts connections, and each connection has a thread of its own.
 #include "loopback/server.h"
 
 #include <fnmatch.h>

@@ -1,3 +1,4 @@
+// Web tokens with real claims and a signature that means nothing.
 #include "loopback/token.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// See bare_network.h.
+// HDF5 and ONNX Runtime with no layer of ours in between.
 #include "models/bare_network.h"
 
 #include <algorithm>

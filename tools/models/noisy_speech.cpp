@@ -1,4 +1,4 @@
-// See noisy_speech.h.
+// A speech synthesiser speaks, random numbers make the noise.
 #include "models/noisy_speech.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The texts of endpoint errors.
 #include "endpoint/endpoint_error.h"
 
 #include <string_view>

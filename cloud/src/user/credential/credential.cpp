@@ -1,3 +1,4 @@
+// The fields of a stored login, and the name that it is stored under.
 #include "user/credential/credential.h"
 
 #include "utils/json/json.h"

@@ -1,3 +1,4 @@
+// Packs the archive, and again with fewer files until it is small enough.
 #include "user/service/log_zipper.h"
 
 #include <fmt/chrono.h>

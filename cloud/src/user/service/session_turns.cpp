@@ -1,3 +1,4 @@
+// The line: who is first in it may act, the others wait.
 #include "user/service/session_turns.h"
 
 namespace talvo_sdk::user {

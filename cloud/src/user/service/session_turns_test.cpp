@@ -1,3 +1,4 @@
+// Logins and logouts that come at the same time.
 #include "user/service/session_turns.h"
 
 #include <gtest/gtest.h>

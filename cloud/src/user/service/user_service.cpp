@@ -1,3 +1,4 @@
+// Each operation asks the account client and tells the host what came of it.
 #include "user/service/user_service.h"
 
 #include <type_traits>

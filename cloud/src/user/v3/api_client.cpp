@@ -1,3 +1,4 @@
+// What all calls have in common: who sends them, through which proxy, and what is logged of a failure.
 #include "user/v3/api_client.h"
 
 #include <fmt/format.h>

@@ -1,3 +1,4 @@
+// The paths of all calls.
 #include "user/v3/endpoints.h"
 
 #include <cassert>

@@ -1,3 +1,4 @@
+// Error bodies of both services, and replies without one.
 #include "user/v3/error_mapping.h"
 
 #include <gtest/gtest.h>
