@@ -20,11 +20,6 @@ json::Any with(json::Any record, const char* key, const json::Any& value) {
   return record;
 }
 
-json::Any without(json::Any record, const char* key) {
-  record.erase(key);
-  return record;
-}
-
 TEST(EndpointDetails, AreReadStrictlyAndShownWithoutTheAddress) {
   const json::Any details = loopback::DemoAccount().details;
   EXPECT_THAT(read_record<EndpointDetails>(details),

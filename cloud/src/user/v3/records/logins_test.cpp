@@ -16,11 +16,6 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-nlohmann::json without(nlohmann::json reply, const char* key) {
-  reply.erase(key);
-  return reply;
-}
-
 TEST(LoginRequests, AreWhatTheServicesExpect) {
   UakAuthenticateRequest login{
       .app_version = "2.0.1", .machine_name = "", .group_id = "G", .account_id = "", .user_id = ""};

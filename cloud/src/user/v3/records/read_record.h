@@ -20,4 +20,9 @@ std::string read_record(const json::Any& reply) {
   return read_text<Record>(reply.dump());
 }
 
+inline json::Any without(json::Any record, const char* key) {
+  record.erase(key);
+  return record;
+}
+
 }  // namespace talvo_sdk::user::v3
