@@ -33,7 +33,7 @@ function(talvo_folder)
   string(REPLACE "/" "_" name ${name})
   string(REGEX MATCH "^(cloud/src|[^/]+)" root ${path})
 
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB realtime_tests CONFIGURE_DEPENDS *_realtime_test.cpp)
   list(REMOVE_ITEM sources ${tests} "")
