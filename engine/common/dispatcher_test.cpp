@@ -6,13 +6,13 @@
 
 #include <atomic>
 #include <chrono>
-#include <future>
 #include <memory>
 #include <stdexcept>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "support/event.h"
 #include "support/running_dispatcher.h"
 
 namespace talvo {
@@ -45,12 +45,12 @@ TEST(Dispatcher, RunsFunctionsInOrderOnTheLoopsThread) {
 TEST(Dispatcher, RunsDelayedFunctionsWhenTheyAreDue) {
   RunningDispatcher dispatcher;
   std::vector<int> order;
-  std::promise<void> last;
+  support::Event last;
   const auto start = std::chrono::steady_clock::now();
-  dispatcher.DispatchAfter(30ms, [&] { last.set_value(); });
+  dispatcher.DispatchAfter(30ms, [&] { last.set(); });
   dispatcher.DispatchAfter(20ms, [&] { order.push_back(20); });
   dispatcher.DispatchAfter(-1ms, [&] { order.push_back(-1); });
-  ASSERT_EQ(last.get_future().wait_for(10s), std::future_status::ready);
+  ASSERT_TRUE(last.wait());
   EXPECT_GE(std::chrono::steady_clock::now() - start, 30ms);
   EXPECT_THAT(order, ElementsAre(-1, 20));
 }

@@ -5,27 +5,24 @@
 
 #include <atomic>
 #include <chrono>
-#include <future>
 #include <memory>
 #include <optional>
 #include <stdexcept>
 
+#include "support/event.h"
 #include "support/running_dispatcher.h"
 
 namespace talvo {
 namespace {
 
 using namespace std::chrono_literals;
-
-void WaitFor(std::promise<void>& event) {
-  ASSERT_EQ(event.get_future().wait_for(10s), std::future_status::ready);
-}
+using support::Event;
 
 // Returns when everything that is due by then has run.
 void WaitUntilDue(Dispatcher& dispatcher, std::chrono::milliseconds delay) {
-  std::promise<void> due;
-  dispatcher.DispatchAfter(delay, [&] { due.set_value(); });
-  WaitFor(due);
+  Event due;
+  dispatcher.DispatchAfter(delay, [&] { due.set(); });
+  ASSERT_TRUE(due.wait());
 }
 
 TEST(Debouncer, RunsOnlyTheLastFunctionAndOnce) {
@@ -48,18 +45,18 @@ TEST(RecurringTimer, RunsUntilItsFunctionReplacesOrCancelsIt) {
   RunningDispatcher dispatcher;
   RecurringTimer timer(dispatcher);
   int runs = 0;
-  std::promise<void> cancelled;
+  Event cancelled;
   const auto cancel = [&] {
     timer.Cancel();
     ++runs;
-    cancelled.set_value();
+    cancelled.set();
   };
   const auto replace_at_third_run = [&] {
     if (++runs < 3) throw std::runtime_error("a run that fails doesn't end the timer");
     timer.Invoke(cancel, 1ms);
   };
   timer.Invoke(replace_at_third_run, 1ms);
-  WaitFor(cancelled);
+  ASSERT_TRUE(cancelled.wait());
   WaitUntilDue(dispatcher, 5ms);
   EXPECT_EQ(runs, 4);
 }
@@ -89,33 +86,33 @@ TYPED_TEST_SUITE(AnyTimer, TimerTypes);
 TYPED_TEST(AnyTimer, MayBeDestroyedByItsOwnFunction) {
   RunningDispatcher dispatcher;
   std::optional<TypeParam> timer(dispatcher);
-  std::promise<void> destroyed;
+  Event destroyed;
   timer->Invoke(
       [&] {
         timer.reset();
-        destroyed.set_value();
+        destroyed.set();
       },
       0ms);
-  WaitFor(destroyed);
+  ASSERT_TRUE(destroyed.wait());
 }
 
 TYPED_TEST(AnyTimer, DestructorWaitsForARunningFunction) {
   RunningDispatcher dispatcher;
   for (int round = 0; round < 100; ++round) {
-    std::promise<void> running, destroying;
+    Event running, destroying;
     std::atomic<bool> ended = false;
     {
       TypeParam timer(dispatcher);
       timer.Invoke(
           [&] {
             timer.Cancel();  // one run is enough
-            running.set_value();
-            WaitFor(destroying);
+            running.set();
+            EXPECT_TRUE(destroying.wait());
             ended = true;
           },
           0ms);
-      WaitFor(running);
-      destroying.set_value();
+      ASSERT_TRUE(running.wait());
+      destroying.set();
     }
     ASSERT_TRUE(ended);
   }
