@@ -45,7 +45,7 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
       loop_(runtime_.start([this](const std::stop_token&) { event_loop(); })) {
   if (!loop_) {
     runtime_.shut_down();  // the user service may have tasks already
-    throw std::runtime_error("no thread for the cloud half");
+    throw std::runtime_error("The system has no thread left for the SDK (see ulimit -u)");
   }
   ++living;
 }

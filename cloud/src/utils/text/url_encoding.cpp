@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <iterator>
 
 namespace talvo_sdk::text {
@@ -34,9 +35,7 @@ std::optional<std::string> encode_path_segment(std::string_view text) {
 
 std::string encode_form_text(std::string_view text) {
   std::string escaped = escape(text, "*-._ ");
-  for (char& c : escaped) {
-    if (c == ' ') c = '+';
-  }
+  std::ranges::replace(escaped, ' ', '+');
   return escaped;
 }
 
