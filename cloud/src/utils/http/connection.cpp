@@ -54,6 +54,13 @@ Failure failure_of(CURLcode result) {
   }
 }
 
+// libcurl's own words tell more than the code, but quote a proxy's address that it can't use, password
+// included.
+std::string cause_of(CURLcode result, std::string_view words) {
+  if (words.starts_with("Unsupported proxy")) return "unusable proxy address";
+  return words.empty() ? curl_easy_strerror(result) : std::string(words);
+}
+
 }  // namespace
 
 // One exchange: what libcurl needs to keep during it, and what has come in.
@@ -236,8 +243,8 @@ Expected<Reply, HttpClientError> Connection::outcome(const Exchange& exchange, C
   if (result == CURLE_ABORTED_BY_CALLBACK) return error(Failure::Cancelled, "cancelled");
   Reply reply{exchange.status(), {}, {}};
   if (reply.status < 200) {
-    const char* cause = exchange.cause.front() ? exchange.cause.data() : curl_easy_strerror(result);
-    return error(failure_of(result), fmt::format("error sending request for url ({}): {}", url, cause));
+    return error(failure_of(result), fmt::format("error sending request for url ({}): {}", url,
+                                                 cause_of(result, exchange.cause.data())));
   }
   if (result == CURLE_OK) {
     reply.body = reply_text(exchange.body, exchange.text(CURLINFO_CONTENT_TYPE));

@@ -52,6 +52,12 @@ bool is_redirect(int status) {
   return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
 
+// Without TLS others could read what is sent again, and answer in the server's place. Only a server on this
+// machine may send a request on without it, and no further than to this machine.
+bool may_follow(const Url& from, const Url& to) {
+  return to.scheme == "https" || (from.scheme == "http" && is_loopback(from.host) && is_loopback(to.host));
+}
+
 Expected<Url, HttpClientError> parse_address(const std::string& text) {
   auto url = Url::parse(text);
   if (!url) return Error(HttpClientError::builder(url.error()));
@@ -80,13 +86,13 @@ Expected<Reply, HttpClientError> exchange(Connection& connection, Message messag
   for (int redirects = 0;; ++redirects) {
     auto reply = connection.send(message, wanted, left, stop);
     if (!reply || !is_redirect(reply->status) || reply->redirect_to.empty()) return reply;
-    if (redirects == kMostRedirects) {
+    auto url = parse_address(reply->redirect_to);
+    if (!url) return Error(url.error());
+    if (redirects == kMostRedirects || !may_follow(message.url, *url)) {
       return Error(HttpClientError::request(
           HttpClientError::Failure::Other,
           fmt::format("error following redirect for url ({})", without_secrets(message.url.text))));
     }
-    auto url = parse_address(reply->redirect_to);
-    if (!url) return Error(url.error());
     message = redirected(std::move(message), reply->status, std::move(*url));
     const auto spent =
         std::chrono::floor<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);

@@ -12,7 +12,8 @@
 //
 // A call blocks until the reply has been read, the time is over or the stop token fires. It is made once:
 // whether to try again is the caller's decision. Statuses from 200 to 299 are successes, everything else is
-// an error. Redirects are followed, but tokens and the caller's own headers stay with the first server.
+// an error. Redirects are followed, but tokens and the caller's own headers stay with the first server, and
+// none leads from TLS to an address without it.
 //
 // The log gets the address without its query, and the body of a failed reply. It never gets a successful one.
 #pragma once

@@ -193,6 +193,18 @@ TEST(HttpClient, KeepsTokensFromOtherServersOnRedirects) {
   EXPECT_EQ(first.wait_for("POST /other").header("Authorization"), "Bearer t");
 }
 
+// Everything goes through the proxy here, and it would read all that is sent on.
+TEST(HttpClient, FollowsNoRedirectThatOthersCanReadAlong) {
+  Server proxy;
+  proxy.on("*", loopback::Reply{.status = 307, .headers = {{"Location", "http://elsewhere.invalid/new"}}});
+  const auto reply = HttpClient("", {proxy.url()})
+                         .request<json::Any>({.method = "POST", .url = "http://127.0.0.1:1/login"},
+                                             Call{"password"}, kNeverStops);
+  EXPECT_EQ(reply.error().text(),
+            "Request failed: error following redirect for url (http://127.0.0.1:1/login)");
+  EXPECT_THAT(proxy.lines(), testing::ElementsAre("POST http://127.0.0.1:1/login"));
+}
+
 TEST(HttpClient, EndsWhenTheTimeIsOverOrTheCallerStops) {
   Server server;
   server.on("GET /dead", loopback::Reply{.hold = loopback::Gate()});
@@ -231,9 +243,15 @@ TEST(HttpClient, GoesThroughTheFirstValidProxy) {
   EXPECT_FALSE(passes({"", {}}));
   unsetenv("NO_PROXY");
   EXPECT_TRUE(passes({"", {}}));
-  unsetenv("HTTP_PROXY");
   EXPECT_THAT(proxy.lines(),
               testing::ElementsAre("GET http://service.invalid/x", "GET http://service.invalid/x"));
+
+  for (const char* unreadable : {"http://me:pass/word@proxy:1", "what://me:password@proxy:1"}) {
+    setenv("HTTP_PROXY", unreadable, 1);
+    EXPECT_THAT(error_of("http://service.invalid/x", {"", {}}).text(),
+                AllOf(HasSubstr("unusable proxy address"), Not(HasSubstr("word"))));
+  }
+  unsetenv("HTTP_PROXY");
 }
 
 TEST(HttpClient, DecodesRepliesByTheirCharacterSet) {

@@ -36,6 +36,12 @@ Expected<Url, std::string> Url::parse(const std::string& text) {
   return parsed;
 }
 
+// libcurl writes hosts in one way: "127.1" has become "127.0.0.1" here.
+bool is_loopback(std::string_view host) {
+  const bool is_ipv4 = host.find_first_not_of("0123456789.") == std::string_view::npos;
+  return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
+}
+
 Expected<std::string, std::string> parse_proxy(const std::string& text) {
   constexpr std::array<std::string_view, 6> kSchemes = {"http",    "https",  "socks4",
                                                         "socks4a", "socks5", "socks5h"};

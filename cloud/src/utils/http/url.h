@@ -18,6 +18,9 @@ struct Url {
   static Expected<Url, std::string> parse(const std::string& text);
 };
 
+// Whether this host is the machine itself. Takes hosts as Url has them.
+bool is_loopback(std::string_view host);
+
 // A proxy's address in full. Without a scheme it is one for HTTP.
 Expected<std::string, std::string> parse_proxy(const std::string& text);
 

@@ -22,18 +22,12 @@ constexpr std::array<std::string_view, 7> kServices = {"account",   "identity", 
 // Far more than seven addresses need. What is longer is some other file, or has no end.
 constexpr std::size_t kLargestFile = 65'536;
 
-// libcurl writes hosts in one way: "127.1" has become "127.0.0.1" here.
-bool is_loopback(std::string_view host) {
-  const bool is_ipv4 = host.find_first_not_of("0123456789.") == std::string_view::npos;
-  return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
-}
-
 // Written back, an origin gains the path "/" and nothing else. So no other part can hide in the text, but for
 // a user's name, which ends in "@".
 bool is_safe_origin(const std::string& text) {
   const auto url = http::Url::parse(text);
   if (!url || url->text != text + "/" || text.find('@') != std::string::npos) return false;
-  return url->scheme == "https" || (url->scheme == "http" && is_loopback(url->host));
+  return url->scheme == "https" || (url->scheme == "http" && http::is_loopback(url->host));
 }
 
 Expected<std::string, std::string> read_file(const char* path) {
