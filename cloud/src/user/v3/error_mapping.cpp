@@ -7,9 +7,12 @@
 #include <string_view>
 
 #include "utils/json/json.h"
+#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
+
+const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 constexpr struct {
   std::string_view code;
@@ -75,6 +78,7 @@ UserError meaning_of(ErrorResponse response) {
   const auto* const known =
       std::ranges::find_if(kErrorCodes, [&](const auto& entry) { return entry.code == response.error_code; });
   if (known == std::end(kErrorCodes)) {
+    log.error("Unrecognized error code {}", json::debug<std::string>(response.error_code));
     return {UserError::UnknownError, "Unrecognized error code from backend"};
   }
   // These two show the user what the service says.

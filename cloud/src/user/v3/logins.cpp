@@ -193,12 +193,15 @@ UserV3::Result UserV3::load_credential() {
   const std::lock_guard lock(ref_->mutex);
   log.info("Loading credential from keychain");
   CredentialStore& store = ref_->credential_store;
+  const std::string own_token = store.value ? store.value->access_token.text() : "";
   if (const auto loaded = store.load(); !loaded) {
     if (!loaded.error().no_entry) return fail({UserError::UnknownError, loaded.error().text});
     log.error("No cached credentials found");
     return fail(UserError::NoCachedCredentials);
   }
   const UserCredential& credential = *store.value;
+  // Another SDK of this process may have logged in since. The key kept here belongs to somebody else then.
+  if (credential.access_token.text() != own_token) ref_->api_key.clear();
   if (credential.environment != environment_) {
     log.warn("Environment mismatch - cached: {}, current: {}", json::debug(credential.environment),
              json::debug(environment_));

@@ -222,8 +222,19 @@ TEST(Login, LeavesNoSecretInTheLog) {
     ASSERT_TRUE(client.log_out());
     client.account.serve(client.server);
     ASSERT_TRUE(client.user.activate_api_key_inner("KEY-SECRET", kNeverStops));
+
+    // Services tell what is wrong with a request by repeating it.
+    client.server.on("*", [](const loopback::Request& request) {
+      const nlohmann::json detail = {{"input", request.body}, {"headers", request.headers}};
+      return Reply{.status = 422, .body = detail.dump()};
+    });
+    EXPECT_FALSE(client.user.submit_onboarding_form_inner({}, kNeverStops));
+    EXPECT_TRUE(client.log_out());
+    EXPECT_FALSE(client.user.activate_api_key_inner("KEY-SECRET", kNeverStops));
+    EXPECT_FALSE(client.user.send_email_passcode_inner("agent.one@example.com", kNeverStops));
   });
   EXPECT_THAT(log, HasSubstr("EndpointPreferences response: "));
+  EXPECT_THAT(log, HasSubstr("/oauth2/api-key/login failed with status: 422 Unprocessable Entity"));
   for (const char* secret : {"SECRET", "agent.one@example.com", "eyJ"})
     EXPECT_THAT(log, Not(HasSubstr(secret)));
 }

@@ -63,6 +63,25 @@ TEST(AccessToken, IsRenewedAsTheUserLoggedIn) {
             UserError(UserError::AuthenticationRequired, "Server Down"));
 }
 
+// SDKs of one process share the stored credential, but each knows only the API key of its own logins.
+TEST(AccessToken, IsNeverRenewedWithTheKeyOfAnotherUser) {
+  QuietClient client;
+  ASSERT_TRUE(client.user.activate_api_key_inner("first", kNeverStops));
+  ASSERT_TRUE(client.log_out());
+  UserV3 other(client.runtime, types::enums::Environment::Staging, client.services(), client.system_info,
+               messaging::Sender(client.queue), client.state_manager);
+  ASSERT_TRUE(other.activate_api_key_inner("second", kNeverStops));
+
+  ASSERT_TRUE(client.user.cached_activate_user_inner(kNeverStops));
+  const std::size_t sent = client.server.requests().size();
+  client.clock.advance(1h);
+  const auto token = client.user.get_access_token(kNeverStops);
+  client.runtime.shut_down();
+  EXPECT_THAT(client.server.requests(), SizeIs(sent));
+  ASSERT_FALSE(token);
+  EXPECT_EQ(token.error().kind, UserError::AuthenticationRequired);
+}
+
 TEST(AccessToken, StaysWhenTheRenewalFails) {
   QuietClient client;
   client.account.access_token = client.token(400s);

@@ -161,8 +161,8 @@ Expected<std::string, HttpClientError> HttpClient::send(Message message, Wanted 
   connections_->give_back(std::move(connection));
   if (!reply) return Error(reply.error());
   if (is_success(reply->status)) return std::move(reply->body);
-  log.error("{} request to {} failed with status: {} | Body: {}", kind, url, status_text(reply->status),
-            reply->body);
+  log.error("{} request to {} failed with status: {} | Body: <{} bytes>", kind, url,
+            status_text(reply->status), reply->body.size());
   return Error({Kind::HttpError, std::move(reply->body), reply->status});
 }
 

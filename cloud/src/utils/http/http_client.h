@@ -15,7 +15,8 @@
 // an error. Redirects are followed, but tokens and the caller's own headers stay with the first server, and
 // none leads from TLS to an address without it.
 //
-// The log gets the address without its query, and the body of a failed reply. It never gets a successful one.
+// The log gets the address without its query, and of a reply the status alone: services that refuse a request
+// repeat what is wrong with it, be it a token or words of a call.
 #pragma once
 
 #include <chrono>

@@ -42,10 +42,11 @@ static json::EnumNames json_names(Kind) {
 
 void write_debug(json::DebugText& out, const HttpClientError& error) {
   const std::string_view name = json::enum_name(static_cast<int>(error.kind), json_names(error.kind)).name;
-  const std::string detail = json::debug(error.detail);
-  out.text += error.kind == Kind::HttpError
-                  ? fmt::format("{} {{ status: {}, body: {} }}", name, error.status, detail)
-                  : fmt::format("{}({})", name, detail);
+  if (error.kind == Kind::HttpError) {
+    out.text += fmt::format("{} {{ status: {}, body: <{} bytes> }}", name, error.status, error.detail.size());
+  } else {
+    out.text += fmt::format("{}({})", name, json::debug(error.detail));
+  }
 }
 
 }  // namespace talvo_sdk::http

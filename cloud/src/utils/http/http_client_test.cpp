@@ -135,7 +135,7 @@ TEST(HttpClient, TellsWhatWentWrong) {
     EXPECT_THAT(error.text(), Not(HasSubstr("abc")));
   }
   EXPECT_EQ(server.requests("GET /round").size(), 11) << "the request and ten redirects";
-  EXPECT_EQ(json::debug(error_of(url + "/missing")), R"(HttpError { status: 404, body: "missing" })");
+  EXPECT_EQ(json::debug(error_of(url + "/missing")), "HttpError { status: 404, body: <7 bytes> }");
   EXPECT_TRUE(client().request_raw({.method = "POST", .url = url + "/empty"}, "", kNeverStops));
 }
 
@@ -288,7 +288,7 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
            "[ERROR] HttpClient: Failed to create client with custom options, falling back to default: ",
            "[DEBUG] HttpClient: Sending GET request to http://127.0.0.1:",
            "[DEBUG] HttpClient: API response from http://127.0.0.1:",
-           "/missing failed with status: 404 Not Found | Body: missing",
+           "/missing failed with status: 404 Not Found | Body: <7 bytes>",
            "[ERROR] HttpClient: Raw request to http://127.0.0.1:",
        }) {
     EXPECT_THAT(log, HasSubstr(line));
