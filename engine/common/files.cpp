@@ -77,7 +77,12 @@ bool create_dir(const std::string& path) {
 }
 
 bool safe_create_dir(const std::filesystem::path& path) try {
-  if (!std::filesystem::exists(path)) std::filesystem::create_directories(path);
+  using std::filesystem::perms;
+  if (!std::filesystem::exists(path) && std::filesystem::create_directories(path)) {
+    // Models are loaded from there, and the host may have no file mode mask.
+    std::filesystem::permissions(path, perms::group_write | perms::others_write,
+                                 std::filesystem::perm_options::remove);
+  }
   if (std::filesystem::is_directory(path)) return true;
   Log().warn("Failed to create dir: {}", path.string());
   return false;

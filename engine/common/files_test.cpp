@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -50,6 +51,14 @@ TEST_F(Files, CreateADirectoryOrTellWhy) {
   EXPECT_THAT(log_.Text(), HasSubstr("warning: Failed to create dir: " + file));
   EXPECT_FALSE(fs::safe_create_dir(file + "/below"));
   EXPECT_THAT(log_.Text(), HasSubstr("error: Exception while create dir " + file + "/below: "));
+}
+
+TEST_F(Files, KeepOtherUsersFromWritingIntoNewDirectories) {
+  const mode_t mask = umask(0);
+  EXPECT_TRUE(fs::safe_create_dir(At("new")));
+  umask(mask);
+  constexpr auto kOthersWrite = std::filesystem::perms::group_write | std::filesystem::perms::others_write;
+  EXPECT_EQ(std::filesystem::status(At("new")).permissions() & kOthersWrite, std::filesystem::perms::none);
 }
 
 TEST_F(Files, RemoveAndRename) {

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -51,10 +52,17 @@ bool is_broken_for_good(const SqliteError& error) {
   return error.code == SQLITE_NOTADB || error.code == SQLITE_CORRUPT || may_not_be_read(error);
 }
 
+// SQLite would let other users read the file. It isn't made by opening it: to close it again would take away
+// the locks that other threads may have on it by then.
+void create_private_file(const fs::path& path) {
+  log.info("Creating new database at: {}", path.native());
+  mknod(path.c_str(), S_IFREG | S_IRUSR | S_IWUSR, 0);
+}
+
 // Leaves nothing open when it fails.
 Expected<Connection, SqliteError> open_and_check(const fs::path& path, Check check) {
   std::error_code unknown;
-  if (!fs::exists(path, unknown)) log.info("Creating new database at: {}", path.native());
+  if (!fs::exists(path, unknown)) create_private_file(path);
   auto connection = Connection::open(path);
   if (!connection) return connection;
   if (auto sound = ((*connection).*check)(); !sound) return Unexpected<SqliteError>(std::move(sound.error()));

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -209,6 +210,18 @@ TEST_F(Storage, NeverCommitsHalfATransaction) {
   EXPECT_FALSE(storage->commit_transaction());
   EXPECT_TRUE(open()->select("t").value().empty());
   EXPECT_TRUE(storage->insert("t", {{"a", "v"}})) << "usable again";
+}
+
+// What it holds is scrambled at best, with a key that lies beside it.
+TEST_F(Storage, IsClosedToOtherUsers) {
+  const fs::path folder = directory_.path() / "new";
+  const mode_t mask = umask(0);
+  const auto storage = SqliteStorage::open(folder);
+  umask(mask);
+  ASSERT_TRUE(storage && (*storage)->write("k", "v"));
+  EXPECT_EQ(fs::status(folder / "talvo.db").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(fs::status(folder).permissions() & (fs::perms::group_write | fs::perms::others_write),
+            fs::perms::none);
 }
 
 TEST_F(Storage, TellsWhyThereIsNoDatabase) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 
+#include "utils/files/directories.h"
 #include "utils/log/filter.h"
 #include "utils/log/log_file.h"
 #include "utils/log/writer.h"
@@ -50,9 +51,9 @@ void Logger::write(Level level, fmt::string_view format, fmt::format_args args) 
 }
 
 Expected<void, std::string> init_logging(const std::filesystem::path& directory, tasks::Clock& clock) {
-  std::error_code error;
-  std::filesystem::create_directories(directory, error);
-  if (error) return Unexpected<std::string>(error.message());
+  if (const std::error_code error = files::make_directories(directory)) {
+    return Unexpected<std::string>(error.message());
+  }
 
   const std::lock_guard lock(starting);
   if (started) return {};

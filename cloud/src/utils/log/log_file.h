@@ -1,4 +1,5 @@
 // The files of the log: one for each UTC day, "TalvoSdk.2025-06-15.log", of which the newest 15 are kept.
+// Only the user who runs the SDK can read them.
 #pragma once
 
 #include <filesystem>

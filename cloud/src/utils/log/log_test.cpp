@@ -138,6 +138,30 @@ TEST(LogFile, BeginsAnewEachDayAndKeepsFifteen) {
   EXPECT_EQ(lines_of(path("TalvoSdk.2025-06-16.log")).size(), 4);
 }
 
+// Hosts that became services by themselves often have no file mode mask.
+TEST(LogFile, IsClosedToOtherUsers) {
+  const TemporaryDirectory directory;
+  const fs::path logs = directory.path() / "storage/logs";
+  in_own_process([&] {
+    umask(0);
+    if (!init_logging(logs)) std::exit(1);
+    shutdown_logging();
+  });
+  constexpr fs::perms kOthersWrite = fs::perms::group_write | fs::perms::others_write;
+  EXPECT_EQ(fs::status(logs.parent_path()).permissions() & kOthersWrite, fs::perms::none);
+  EXPECT_EQ(fs::status(logs).permissions() & kOthersWrite, fs::perms::none);
+  const fs::path file = fs::directory_iterator(logs)->path();
+  EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(LogFile, WritesThroughNoLink) {
+  const TemporaryDirectory directory;
+  std::ofstream(directory.path() / "private") << "mine";
+  fs::create_symlink("private", directory.path() / "TalvoSdk.2025-06-15.log");
+  ManualClock clock;
+  EXPECT_FALSE(LogFile(directory.path(), clock).open());
+}
+
 TEST(LogFile, BeginsANewLineAfterTheDiskWasFull) {
   const TemporaryDirectory directory;
   ManualClock clock;

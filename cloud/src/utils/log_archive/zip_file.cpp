@@ -1,7 +1,9 @@
 // Collects the files and hands them to libzip.
 #include "utils/log_archive/zip_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <zip.h>
 
 #include <algorithm>
@@ -37,8 +39,9 @@ Expected<void, ZipLogError> collect(const fs::path& directory, std::vector<fs::p
   fs::directory_iterator entry(directory, error);
   if (error) return Error({Kind::DirectoryReadError, directory.string() + ": " + error.message()});
   while (entry != fs::directory_iterator()) {
+    // A link may be somebody else's and lead to any file of this user's.
     std::error_code ignored;
-    if (entry->path().extension() == ".log" && entry->is_regular_file(ignored))
+    if (entry->path().extension() == ".log" && fs::is_regular_file(entry->symlink_status(ignored)))
       files.push_back(entry->path());
     entry.increment(error);
     if (error) return Error({Kind::DirectoryReadError, error.message()});
@@ -69,6 +72,14 @@ void set_time(zip_t* archive, zip_uint64_t index, std::chrono::system_clock::tim
                        static_cast<zip_uint16_t>(dos_date), 0);
 }
 
+// A link may have taken the place of the file that was found.
+FILE* open_unless_link(const fs::path& path) {
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
+  FILE* const file = descriptor < 0 ? nullptr : fdopen(descriptor, "rb");
+  if (!file && descriptor >= 0) close(descriptor);
+  return file;
+}
+
 // The file is read when the archive is written. As it is open from now on and its length is known, lines that
 // are still added to a log do no harm, nor does its deletion.
 Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path) {
@@ -78,7 +89,7 @@ Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path) {
     return Error({Kind::ZipWriteError, "Invalid filename " + path.native()});
   }
   struct stat facts {};
-  FILE* file = std::fopen(path.c_str(), "rbe");
+  FILE* file = open_unless_link(path);
   if (!file || fstat(fileno(file), &facts) != 0) {
     const std::string cause = system_message();
     log.error("Failed to open source file");

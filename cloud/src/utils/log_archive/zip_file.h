@@ -39,7 +39,7 @@ struct ZipLogError {
 };
 
 struct ZipFile {
-  // Finds the files "*.log" in the directories. One that is missing costs only a warning.
+  // Finds the files "*.log" in the directories; links don't count. One that is missing costs only a warning.
   Expected<void, ZipLogError> initialize();
 
   // Packs the system information and the newest log files, `max_files` altogether. On failure no file is

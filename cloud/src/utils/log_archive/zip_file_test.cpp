@@ -54,6 +54,8 @@ TEST(ZipFile, PacksTheSystemInformationAndTheNewestLogs) {
   write(logs / "CAPITALS.LOG", "no");
   write(logs / "inner/deep.log", "no");
   write(logs / "SystemSummary.json", "{}");
+  write(directory.path() / "private", "no");
+  fs::create_symlink("../private", logs / "link.log");
 
   ZipFile zip{.logs_directory = {directory.path() / "missing", logs / "old.log", logs},
               .system_info_file = logs / "SystemSummary.json"};
