@@ -1,3 +1,4 @@
+// std::filesystem::create_directories() won't do: it leaves the mode to the host's mask alone.
 #include "utils/files/directories.h"
 
 #include <sys/stat.h>
@@ -6,7 +7,6 @@
 
 namespace talvo_sdk::files {
 
-// std::filesystem::create_directories() leaves the mode to the mask alone.
 std::error_code make_directories(const std::filesystem::path& path) {
   std::error_code ignored;
   if (path.empty() || std::filesystem::is_directory(path, ignored)) return {};
