@@ -5,6 +5,8 @@
 #include <cstring>
 #include <optional>
 
+#include "runtime/h5_chunks.h"
+#include "runtime/h5_structure.h"
 #include "runtime/h5_variable_text.h"
 #include "runtime/log.h"
 #include "runtime/release_assert.h"
@@ -72,22 +74,25 @@ class Dataset {
     return elements;
   }
   void Read(hid_t memory_type, void* elements) const {
-    if (!IsSound() || H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0)
+    const h5::Chunks chunks = Check(memory_type, elements);
+    if (chunks == h5::Chunks::kRead) return;
+    if (chunks == h5::Chunks::kDamaged ||
+        H5Dread(dataset_.id, memory_type, H5S_ALL, H5S_ALL, H5P_DEFAULT, elements) < 0)
       throw ReadError();
   }
 
  private:
-  // HDF5 itself would read past its buffers when less is stored than the dimensions say.
-  bool IsSound() const {
+  // The structure of the file was checked when it was opened; this is about what is read only now.
+  h5::Chunks Check(hid_t memory_type, void* elements) const {
     const H5Id<&H5Tclose> stored(stored_type());
     const std::size_t element_size = H5Tget_size(stored.id);
-    if (element_size == 0 || element_size > kLargestElement) return false;
-    const auto count = static_cast<hsize_t>(H5Sget_simple_extent_npoints(space_.id));
-    if (H5Dget_storage_size(dataset_.id) / element_size >= count) return true;
+    if (element_size == 0 || element_size > kLargestElement) return h5::Chunks::kDamaged;
+    const bool in_one_piece = H5Dget_offset(dataset_.id) != HADDR_UNDEF;
+    if (in_one_piece || std::ranges::count(extents_, 0) > 0) return h5::Chunks::kSound;
     const H5Id<&H5Pclose> creation(H5Dget_create_plist(dataset_.id));
-    const H5D_layout_t layout = H5Pget_layout(creation.id);
-    const bool never_written = layout == H5D_CONTIGUOUS && H5Dget_offset(dataset_.id) == HADDR_UNDEF;
-    return layout == H5D_CHUNKED || never_written;
+    if (H5Pget_layout(creation.id) != H5D_CHUNKED) return h5::Chunks::kSound;
+    char* const bytes = H5Tequal(stored.id, memory_type) > 0 ? static_cast<char*>(elements) : nullptr;
+    return h5::CheckChunks(dataset_.id, extents_, MostBytes(dataset_.id), bytes);
   }
 
   const H5Id<&H5Dclose> dataset_;
@@ -132,6 +137,7 @@ std::string TextOf(const char* characters, std::size_t most) {
 }  // namespace
 
 H5Id<&H5Fclose> openModelFile(const std::string& path) {
+  CheckStructure(path);
   return H5Id<&H5Fclose>(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
 }
 

@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "runtime/boundary.h"
+#include "runtime/h5_structure.h"
 #include "runtime/h5_utils.h"
 
 namespace talvo::nn {
@@ -54,6 +55,7 @@ Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id
   return AtBoundary(
       "GetFileMetadata",
       [&]() -> Result<std::string> {
+        CheckStructure(path);
         file.emplace(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
         if (!has_parameter(file->id, "metadata")) return std::string();
         return loadCompressedString(file->id, "metadata");

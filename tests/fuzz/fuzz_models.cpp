@@ -1,14 +1,19 @@
 // Loads damaged model files for as long as it is told to:
 //
 //   ./dev build asan && build/asan/bin/fuzz_models 600 2>fuzz.log     # ten minutes
+//   build/asan/bin/fuzz_models 600 1234 2>fuzz.log                    # the same files again, by their seed
 //
-// It takes the generator's example files, changes some bytes, loads each into every kind of model and gives
-// it something to work on. Whatever the library answers is fine, as long as it answers. When it crashes,
-// takes too long or too much memory, the program ends there and leaves the file behind.
+// It takes the generator's example files, changes a few bytes and numbers, mostly of the structure that HDF5
+// follows, loads each into every kind of model and gives it something to work on. Whatever the library
+// answers is fine, as long as it answers. When it crashes, takes too long or too much memory, the program
+// ends there and leaves the file behind.
 //
-// About one damaged file in 50,000 gets HDF5 1.10 itself into an endless loop or a division by zero, so look
-// first where it ended.
+// Look first where it ended. In HDF5 itself? Then mirvane/runtime/h5_structure.h or h5_chunks.h lets
+// something pass: refuse it there, and add the damage to mirvane/runtime/test_models.py.
+#include <algorithm>
 #include <chrono>
+#include <cstdint>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -16,6 +21,7 @@
 #include <iterator>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -25,7 +31,6 @@
 
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
-#include "support/damaged_hdf5.h"
 
 namespace talvo::nn {
 namespace {
@@ -33,36 +38,99 @@ namespace {
 constexpr std::uintmax_t kLargestExample = 100'000;  // larger ones are slow and have nothing new
 constexpr unsigned kPatience = 30;                   // seconds for one file
 
-std::vector<std::string> ReadExamples() {
-  std::vector<std::string> examples;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(test::TestModel(""))) {
-    if (entry.path().extension() != ".hdf5" || entry.file_size() > kLargestExample) continue;
-    std::ifstream file(entry.path(), std::ios::binary);
-    examples.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+struct Example {
+  std::string file;
+  std::vector<std::size_t> numbers;  // the places of those that belong to the structure
+};
+
+std::uint64_t NumberAt(const std::string& file, std::size_t place) {
+  std::uint64_t number = 0;
+  std::memcpy(&number, &file[place], sizeof number);
+  return number;
+}
+
+// Where an example's own structure is: HDF5 writes addresses and sizes as numbers of eight bytes, and these
+// are less than the size of the file. Networks and texts have hardly a run of zeros.
+std::vector<std::size_t> FindNumbers(const std::string& file) {
+  std::vector<std::size_t> places;
+  for (std::size_t place = 0; place + sizeof(std::uint64_t) <= file.size(); ++place) {
+    const std::uint64_t number = NumberAt(file, place);
+    if (number != 0 && number < file.size()) places.push_back(place);
+  }
+  return places;
+}
+
+std::vector<Example> ReadExamples() {
+  std::set<std::filesystem::path> paths;  // in the same order each time, so that a seed gives the same files
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(test::TestModel("")))
+    if (entry.path().extension() == ".hdf5" && entry.file_size() <= kLargestExample)
+      paths.insert(entry.path());
+  std::vector<Example> examples;
+  for (const auto& path : paths) {
+    std::ifstream stream(path, std::ios::binary);
+    std::string file(std::istreambuf_iterator<char>(stream), {});
+    std::vector<std::size_t> numbers = FindNumbers(file);
+    examples.push_back({std::move(file), std::move(numbers)});
   }
   return examples;
 }
 
-void Damage(std::string& file, std::mt19937& random) {
-  const auto below = [&](std::size_t end) {
-    return std::uniform_int_distribution<std::size_t>(0, end - 1)(random);
-  };
-  for (std::size_t changes = 1 + below(8); changes > 0; --changes) {
-    char& byte = file[below(file.size())];
-    switch (below(3)) {
+class Vandal {
+ public:
+  explicit Vandal(std::uint32_t seed) : random_(seed) {}
+
+  std::string Damaged(const Example& example) {
+    std::string file = example.file;
+    // Mostly one: what is damaged in many places is refused at the first.
+    for (std::size_t changes = 1 + Below(1 + Below(4)); changes > 0; --changes) {
+      const std::size_t place = example.numbers[Below(example.numbers.size())];
+      if (Below(2) == 0) {
+        ChangeNumber(file, place, example);
+      } else {
+        ChangeByte(file[Below(8) == 0 ? Below(file.size()) : std::min(place + Below(16), file.size() - 1)]);
+      }
+    }
+    if (Below(32) == 0) file.resize(Below(file.size()) + 1);
+    return file;
+  }
+
+  std::size_t Below(std::size_t end) { return random_() % end; }
+
+ private:
+  // Another number of the file leads to the wrong structure, or back to where the reader came from.
+  void ChangeNumber(std::string& file, std::size_t place, const Example& example) {
+    std::uint64_t number = NumberAt(file, place);
+    switch (Below(4)) {
       case 0:
-        byte = static_cast<char>(byte ^ (1 << below(8)));
-        break;
       case 1:
-        byte = static_cast<char>(below(256));
+        number = NumberAt(example.file, example.numbers[Below(example.numbers.size())]);
         break;
       case 2:
-        byte = static_cast<char>(below(2) == 0 ? 0x00 : 0xff);
+        number += Below(64) - 32;
+        break;
+      case 3:
+        number = std::uint64_t{1} << Below(64);
+        break;
+    }
+    std::memcpy(&file[place], &number, sizeof number);
+  }
+
+  void ChangeByte(char& byte) {
+    switch (Below(3)) {
+      case 0:
+        byte = static_cast<char>(byte ^ (1 << Below(8)));
+        break;
+      case 1:
+        byte = static_cast<char>(Below(256));
+        break;
+      case 2:
+        byte = static_cast<char>(Below(2) == 0 ? 0x00 : 0xff);
         break;
     }
   }
-  if (below(16) == 0) file.resize(below(file.size()) + 1);
-}
+
+  std::mt19937 random_;
+};
 
 template <typename Model>
 bool LoadAndUse(Model* (*create)(), const std::string& path, const std::function<void(Model&)>& use) {
@@ -93,20 +161,18 @@ bool TryEveryModel(const std::string& path) {
   return loaded;
 }
 
-int Run(std::chrono::seconds duration) {
+int Run(std::chrono::seconds duration, std::uint32_t seed) {
   H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);  // HDF5 would tell every failure at length
-  const std::vector<std::string> examples = ReadExamples();
+  const std::vector<Example> examples = ReadExamples();
   const std::string path =
       std::filesystem::temp_directory_path() / ("fuzz_models-" + std::to_string(getpid()) + ".hdf5");
-  std::mt19937 random(std::random_device{}());
-  std::cout << "the current file is " << path << std::endl;
+  Vandal vandal(seed);
+  std::cout << "seed " << seed << ", the current file is " << path << std::endl;
   int files = 0;
   int loaded = 0;
   for (const auto end = std::chrono::steady_clock::now() + duration; std::chrono::steady_clock::now() < end;
        ++files) {
-    std::string file = examples[random() % examples.size()];
-    Damage(file, random);
-    std::ofstream(path, std::ios::binary) << file;
+    std::ofstream(path, std::ios::binary) << vandal.Damaged(examples[vandal.Below(examples.size())]);
     alarm(kPatience);
     loaded += TryEveryModel(path);
   }
@@ -121,6 +187,12 @@ int Run(std::chrono::seconds duration) {
 }  // namespace
 }  // namespace talvo::nn
 
+// HDF5 loses a few bytes when it refuses a file itself. AddressSanitizer looks for this name when it ends.
+extern "C" __attribute__((visibility("default"), used)) const char* __lsan_default_suppressions() {  // NOLINT
+  return "leak:libhdf5";
+}
+
 int main(int argc, char** argv) {
-  return talvo::nn::Run(std::chrono::seconds(argc > 1 ? std::stoi(argv[1]) : 60));
+  return talvo::nn::Run(std::chrono::seconds(argc > 1 ? std::stoi(argv[1]) : 60),
+                        argc > 2 ? static_cast<std::uint32_t>(std::stoul(argv[2])) : std::random_device{}());
 }

@@ -7,7 +7,6 @@
 
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
-#include "support/damaged_hdf5.h"
 #include "support/temporary_directory.h"
 
 namespace talvo::nn {
