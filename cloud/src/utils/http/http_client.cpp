@@ -138,7 +138,7 @@ Expected<std::string, HttpClientError> HttpClient::request_impl(const Request& r
   auto message = prepare(request, {{"Accept", "application/json"}}, std::move(body));
   if (!message) return Error(message.error());
   if (!content_type.empty()) message->headers.emplace_back("Content-Type", content_type);
-  auto reply = send(std::move(*message), Wanted::Body, "API", stop);
+  auto reply = send(*message, Wanted::Body, "API", stop);
   if (!reply) return reply;
   log.debug("API response from {}", without_secrets(request.url));
   return reply;
@@ -149,20 +149,21 @@ Expected<void, HttpClientError> HttpClient::request_raw(const Request& request, 
   log.debug("Sending raw {} request to {}", request.method, without_secrets(request.url));
   auto message = prepare(request, {{"Content-Type", "application/json"}}, std::move(body));
   if (!message) return Error(message.error());
-  return send(std::move(*message), Wanted::Status, "Raw", stop).map([](const std::string&) {});
+  return send(*message, Wanted::Status, "Raw", stop).map([](const std::string&) {});
 }
 
 // Gives the body of a success. `kind` begins the log line of a refusal.
-Expected<std::string, HttpClientError> HttpClient::send(Message message, Wanted wanted, std::string_view kind,
+Expected<std::string, HttpClientError> HttpClient::send(const Message& message, Wanted wanted,
+                                                        std::string_view kind,
                                                         const std::stop_token& stop) const {
   const std::string url = without_secrets(message.url.text);
   std::unique_ptr<Connection> connection = connections_->take();
-  auto reply = exchange(*connection, std::move(message), wanted, connections_->settings.timeout, stop);
+  auto reply = exchange(*connection, message, wanted, connections_->settings.timeout, stop);
   connections_->give_back(std::move(connection));
   if (!reply) return Error(reply.error());
   if (is_success(reply->status)) return std::move(reply->body);
-  log.error("{} request to {} failed with status: {} | Body: <{} bytes>", kind, url,
-            status_text(reply->status), reply->body.size());
+  log.error("{} request to {} failed with status: {} | Body: {}", kind, url, status_text(reply->status),
+            without_request(reply->body, message));
   return Error({Kind::HttpError, std::move(reply->body), reply->status});
 }
 

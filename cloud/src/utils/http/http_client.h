@@ -15,8 +15,8 @@
 // an error. Redirects are followed, but tokens and the caller's own headers stay with the first server, and
 // none leads from TLS to an address without it.
 //
-// The log gets the address without its query, and of a reply the status alone: services that refuse a request
-// repeat what is wrong with it, be it a token or words of a call.
+// The log gets the address without its query, and the body of a failed reply without what it repeats of the
+// request. It never gets a successful one.
 #pragma once
 
 #include <chrono>
@@ -89,7 +89,7 @@ class HttpClient {
   // The text of a successful reply.
   Expected<std::string, HttpClientError> request_impl(const Request& request, const std::string& content_type,
                                                       Body body, const std::stop_token& stop) const;
-  Expected<std::string, HttpClientError> send(Message message, Wanted wanted, std::string_view kind,
+  Expected<std::string, HttpClientError> send(const Message& message, Wanted wanted, std::string_view kind,
                                               const std::stop_token& stop) const;
 
   template <typename Result>

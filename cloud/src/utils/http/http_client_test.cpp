@@ -280,6 +280,14 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
         {.url = address + "/secret?sig=abc", .bearer_token = "token", .headers = headers}, kNeverStops));
     EXPECT_FALSE(client.request<json::Any>({.url = address + "/missing?sig=abc"}, kNeverStops));
     EXPECT_FALSE(client.request_raw({.url = address + "/missing?sig=abc"}, "{}", kNeverStops));
+    server.on("POST /refused", [](const loopback::Request& request) {
+      return loopback::Reply{
+          .status = 422,
+          .body = "comment: not allowed in " + request.body + request.header("Authorization").value_or("")};
+    });
+    EXPECT_FALSE(
+        client.request_raw({.method = "POST", .url = address + "/refused", .bearer_token = "to.ken-1"},
+                           R"({"comment":"Anna said\nno.","password":"token"})", kNeverStops));
     EXPECT_EQ(server.requests().front().header("User-Agent"), std::nullopt);
   });
   for (const char* line : {
@@ -288,12 +296,14 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
            "[ERROR] HttpClient: Failed to create client with custom options, falling back to default: ",
            "[DEBUG] HttpClient: Sending GET request to http://127.0.0.1:",
            "[DEBUG] HttpClient: API response from http://127.0.0.1:",
-           "/missing failed with status: 404 Not Found | Body: <7 bytes>",
+           "/missing failed with status: 404 Not Found | Body: missing",
            "[ERROR] HttpClient: Raw request to http://127.0.0.1:",
+           R"(| Body: comment: not allowed in {"comment":"* *\n*","password":"*"}* *)",
        }) {
     EXPECT_THAT(log, HasSubstr(line));
   }
-  for (const char* secret : {"abc", "password", "token", "hidden"}) EXPECT_THAT(log, Not(HasSubstr(secret)));
+  for (const char* secret : {"abc", "me:password", "token", "to.ken", "hidden", "Anna"})
+    EXPECT_THAT(log, Not(HasSubstr(secret)));
 }
 
 TEST(SigpipeGuard, LeavesNoSignalBehind) {
