@@ -1,11 +1,36 @@
 // Makes the samples readable in place, as a buffer of floats.
 #include "audio_frame.h"
 
+#include <cstdint>
 #include <utility>
 
 #include "definitions.h"
+#include "gil.h"
 
 namespace nb = nanobind;
+
+namespace talvo::python {
+
+// An array from Python. Its own library converts it, and may let go of the interpreter's lock meanwhile: the
+// interpreter has to wait for that before it ends.
+struct ArrayArgument : PyAudioFrame::Array {};
+
+}  // namespace talvo::python
+
+template <>
+struct nb::detail::type_caster<talvo::python::ArrayArgument> {
+  using Caster = make_caster<talvo::python::PyAudioFrame::Array>;
+  NB_TYPE_CASTER(talvo::python::ArrayArgument, Caster::Name)
+
+  bool from_python(handle source, std::uint8_t flags, cleanup_list* cleanup) noexcept {
+    const talvo::python::GilHeld held;
+    if (!held) talvo::python::GilReleased();  // stands still in the end
+    Caster caster;
+    if (!caster.from_python(source, flags, cleanup)) return false;
+    value = {std::move(caster.value)};
+    return true;
+  }
+};
 
 namespace talvo::python {
 
@@ -57,7 +82,7 @@ void DefineAudioFrame(nb::module_& module) {
                            "output.\n\nThe sample rate and channel count are fixed for the whole session by "
                            "the AudioAttributes passed to create_audio_processor. samples is a non-owning "
                            "view; the data must remain valid for the duration of the call.")
-      .def(nb::init<PyAudioFrame::Array>(), nb::arg("samples"))
+      .def(nb::init<ArrayArgument>(), nb::arg("samples"))
       .def_prop_ro("frame_count", &PyAudioFrame::FrameCount,
                    "Number of frames (samples per channel) available at samples.")
       .def_prop_ro("samples", &GetSamples,

@@ -7,7 +7,7 @@
 //
 // When the interpreter ends, it takes down each thread that asks for its lock, and with it the process,
 // because a thread can't leave C++ that way. So in the end nobody asks any more: the SDK's threads go on
-// without Python, and Python's own stand still where they come back from the SDK.
+// without Python, and Python's own stand still where they come back from the SDK or hand it an array.
 #pragma once
 
 #include <Python.h>

@@ -256,10 +256,17 @@ stop = []
 thread = threading.Thread(target=push, daemon=True)
 thread.start()
 '''
+        make_frames = '''
+def make_frames():
+    while True: talvo.AudioFrame(doubles)
+doubles = np.zeros(100000)
+for _ in range(2): threading.Thread(target=make_frames, daemon=True).start()
+'''
         wait = 'import atexit; atexit.register(lambda: (stop.append(1), thread.join()))'
         for doing, program, output in [
                 ('calling back', program, 'The SDK ended\n'),
                 ('converting', program + push, ''),
+                ('nothing, while NumPy converts samples', program + make_frames, ''),
                 ('converting for a thread that is waited for', wait + program + push, 'The SDK ended\n')]:
             with self.subTest(doing):
                 self.assertEqual(run(program), (output, 0))
