@@ -166,7 +166,8 @@ bool VoiceConverterLocal::PopConverted(std::span<float> out) {
 
 void VoiceConverterLocal::StartWorker() {
   stopped_ = false;
-  worker_ = std::thread([this] { RunWorker(); });
+  // The thread needs no memory but this.
+  worker_ = std::thread([this, block = std::vector<float>(block_size_)]() mutable { RunWorker(block); });
 }
 
 void VoiceConverterLocal::StopWorker() {
@@ -175,8 +176,7 @@ void VoiceConverterLocal::StopWorker() {
   if (worker_.joinable()) worker_.join();
 }
 
-void VoiceConverterLocal::RunWorker() {
-  std::vector<float> block;
+void VoiceConverterLocal::RunWorker(std::vector<float>& block) {
   while (!stopped_) {
     block_ready_.Wait();
     while (!stopped_ && TakeBlock(block)) ConvertBlock(block);

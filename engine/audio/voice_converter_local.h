@@ -53,7 +53,7 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   bool PopConverted(std::span<float> out);
   void StartWorker();
   void StopWorker();
-  void RunWorker();
+  void RunWorker(std::vector<float>& block);
   bool TakeBlock(std::vector<float>& block);
   void ConvertBlock(std::vector<float>& block);
 

@@ -3,29 +3,12 @@
 
 #include <cstdlib>
 #include <functional>
-#include <new>
 #include <string>
 
 #include "loopback/server.h"
+#include "support/memory_shortage.h"
 #include "support/temporary_directory.h"
 #include "talvo/talvo.h"
-
-// How many the calling thread may still make; any number when negative.
-static thread_local int allocations_left = -1;
-
-// Inlined, these three would look to the compiler as if they didn't belong together.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-  if (allocations_left == 0) throw std::bad_alloc();
-  if (allocations_left > 0) --allocations_left;
-  if (void* memory = std::malloc(size == 0 ? 1 : size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-  std::free(memory);
-}
 
 namespace {
 
@@ -52,9 +35,8 @@ TEST(OutOfMemoryTest, IsAStatus) {
     int failures = 0;
     int status = TALVO_OUT_OF_MEMORY;
     for (; status == TALVO_OUT_OF_MEMORY; ++failures) {
-      allocations_left = failures;
+      const support::MemoryShortage shortage(failures);
       status = call();
-      allocations_left = -1;
     }
     EXPECT_EQ(status, TALVO_OK);
     EXPECT_GT(failures, 1);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <new>
 #include <stdexcept>
 #include <utility>
 
@@ -57,12 +58,20 @@ class EventCallbackImpl final : public xlink::SdkEventCallback {
     Post(&EventCallbacks::call_insights_update, std::move(call_id),
          success ? std::optional(from_cloud(insights)) : std::nullopt);
   }
+  void event_lost() const noexcept override {
+    if (callbacks_->event_lost) callbacks_->event_lost();
+  }
 
  private:
   template <typename... Arguments, typename... Records>
   void Post(std::function<void(Arguments...)> EventCallbacks::*which, Records... records) const {
     dispatcher_.Post([callbacks = callbacks_, which, ... records = std::move(records)] {
-      if (const auto& callback = (*callbacks).*which) callback(records...);
+      try {
+        if (const auto& callback = (*callbacks).*which) callback(records...);
+      } catch (const std::bad_alloc&) {
+        if (callbacks->event_lost) callbacks->event_lost();
+        throw;
+      }
     });
   }
 

@@ -42,6 +42,14 @@ class NextEvent {
     changed_.notify_all();
   }
 
+  // Everyone who waits gets an empty event. Needs no memory.
+  void GiveUp() {
+    const std::lock_guard lock(mutex_);
+    for (const auto& answer : waiting_) answer->emplace();
+    waiting_.clear();
+    changed_.notify_all();
+  }
+
   // Nobody waits from now on.
   void End() {
     const std::lock_guard lock(mutex_);

@@ -73,17 +73,20 @@ Event SdkImpl::Await(NextEvent<Event>& events, const std::function<Refusal()>& r
 
 // ---- Logins ----------------------------------------------------------------------------------------------
 
-SdkImpl::Refusal SdkImpl::LogIn(const std::function<void()>& request) {
+template <typename Request>
+SdkImpl::Refusal SdkImpl::LogIn(const Request& request) {
   if (user_.IsActive()) return BadRequest("User is already activated");
   request();
   return std::nullopt;
 }
 
-void SdkImpl::LogInAsync(const std::function<void()>& request) {
+template <typename Request>
+void SdkImpl::LogInAsync(const Request& request) {
   Call([&] { Answer(params_.events.activation_notify, LogIn(request)); });
 }
 
-ActivationEventData SdkImpl::LogInAndWait(const std::function<void()>& request) {
+template <typename Request>
+ActivationEventData SdkImpl::LogInAndWait(const Request& request) {
   return Call([&] { return Await(activations_, [&] { return LogIn(request); }); });
 }
 
@@ -141,7 +144,8 @@ SdkResult SdkImpl::ActivateApiKey(const std::string& api_key) {
 }
 
 SdkImpl::Refusal SdkImpl::LogOut() {
-  if (!user_.IsActive()) return BadRequest("User is not activated");
+  // The cloud half is asked too: the news of the login may have been lost for want of memory.
+  if (!user_.IsActive() && cloud_->get_portal_version() == 0) return BadRequest("User is not activated");
   cloud_->deactivate_user();
   return std::nullopt;
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <new>
 
 #include <spdlog/sinks/sink.h>
 
@@ -56,8 +57,11 @@ ProcessShare::ProcessShare() {
 ProcessShare::~ProcessShare() {
   const std::lock_guard lock(mutex);
   if (--sdks > 0) return;
-  RemoteSDKWrapper::GetInstance().Cleanup();
-  SetLogSink(nullptr);
+  try {
+    RemoteSDKWrapper::GetInstance().Cleanup();
+    SetLogSink(nullptr);
+  } catch (const std::bad_alloc&) {  // the cloud half's log drops what still comes
+  }
 }
 
 }  // namespace talvo

@@ -1,6 +1,7 @@
 // The SDK's start, its end, and what it makes of the cloud half's events.
 #include "facade/sdk_impl.h"
 
+#include <new>
 #include <stdexcept>
 #include <utility>
 
@@ -34,11 +35,11 @@ std::shared_ptr<SdkImpl> SdkImpl::Create(AppInitParams params, const SdkSetup& s
 
 SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
     : params_(Normalised(std::move(params))),
-      cloud_(setup.new_sdk, params_),
       user_([this, gate = gate_] {
         const auto inside = gate->Enter();
         return inside ? cloud_->get_access_token() : std::string();
       }),
+      cloud_(setup.new_sdk, params_),
       processors_(usage_),
       usage_timer_(dispatcher_) {
   nn::SetLogsDir(fs::join(params_.storage_dir, "logs"));  // why a model doesn't load stands in its log alone
@@ -95,7 +96,8 @@ cloud_interop::EventCallbacks SdkImpl::MakeEventCallbacks() {
           .auto_update = host.auto_update_notify,
           .call_list = host.call_list_notify,
           .call_insights = host.call_insights_notify,
-          .call_insights_update = host.call_insights_update_notify};
+          .call_insights_update = host.call_insights_update_notify,
+          .event_lost = [this] { HandleLostEvent(); }};
 }
 
 // A login by API key is known at once, and may so overtake the news of a session that was over before it. The
@@ -134,13 +136,22 @@ void SdkImpl::HandleFeedbackEvent(const FeedbackEventData& feedback) {
   if (params_.events.feedback_notify) params_.events.feedback_notify(feedback);
 }
 
-void SdkImpl::FlushRawUsage() {
+// It may have been the news of a logout. After that of a login the host has to log out, see LogOut().
+void SdkImpl::HandleLostEvent() {
+  if (cloud_->get_portal_version() == 0) user_.End();
+  activations_.GiveUp();
+  deactivations_.GiveUp();
+  feedbacks_.GiveUp();
+}
+
+void SdkImpl::FlushRawUsage() try {
   const std::vector<RawUsageStreamEntry> streams = usage_.Snapshot();
   if (!streams.empty()) {
     cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::RawUsageEvent),
                                  telemetry_helpers::BuildRawUsageTelemetry(streams));
   }
   usage_.PurgeEnded();
+} catch (const std::bad_alloc&) {  // the next report has it all, if there is one
 }
 
 }  // namespace talvo

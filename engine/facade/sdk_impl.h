@@ -97,9 +97,12 @@ class SdkImpl final : public ITalvoAppSdk {
   Event Await(NextEvent<Event>& events, const std::function<Refusal()>& request);
 
   // `request` has the cloud half begin a login of some kind.
-  Refusal LogIn(const std::function<void()>& request);
-  void LogInAsync(const std::function<void()>& request);
-  ActivationEventData LogInAndWait(const std::function<void()>& request);
+  template <typename Request>
+  Refusal LogIn(const Request& request);
+  template <typename Request>
+  void LogInAsync(const Request& request);
+  template <typename Request>
+  ActivationEventData LogInAndWait(const Request& request);
   Refusal LogOut();
 
   // ---- On the SDK thread
@@ -108,6 +111,7 @@ class SdkImpl final : public ITalvoAppSdk {
   void HandleDeactivationEvent(const DeactivationEventData& logout);
   void HandleHeartbeatEvent(const HeartbeatEventDataInternal& heartbeat);
   void HandleFeedbackEvent(const FeedbackEventData& feedback);
+  void HandleLostEvent();  // on any thread
   void FlushRawUsage();
 
   // In the order in which they start. They end in the opposite one.
@@ -115,14 +119,14 @@ class SdkImpl final : public ITalvoAppSdk {
   const std::shared_ptr<Gate> gate_ = std::make_shared<Gate>();
   Dispatcher dispatcher_;
   const ProcessShare process_share_;
-  cloud_interop::CloudSdkWrapper cloud_;
-  UserSession user_;
-  int overtaken_sessions_ = 0;  // whose login was told and whose logout wasn't yet; for the SDK thread
-  RawUsageTracker usage_;
-  Processors processors_;
+  UserSession user_;  // this and the next three hear of lost events as long as the cloud half lives
   NextEvent<ActivationEventData> activations_;
   NextEvent<DeactivationEventData> deactivations_;
   NextEvent<FeedbackEventData> feedbacks_;
+  cloud_interop::CloudSdkWrapper cloud_;
+  int overtaken_sessions_ = 0;  // whose login was told and whose logout wasn't yet; for the SDK thread
+  RawUsageTracker usage_;
+  Processors processors_;
   RecurringTimer usage_timer_;
   std::optional<Thread> thread_;
 };

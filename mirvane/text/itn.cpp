@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <system_error>
 
+#include "directory/directory.h"
 #include "runtime/h5_utils.h"
 #include "runtime/log.h"
 
@@ -59,7 +60,7 @@ class MirvaneITN::Directory {
       LogError("ITN: refusing to remove suspicious path '{}'", path_.string());
       return;
     }
-    std::filesystem::remove_all(path_, error);
+    error = platform::RemoveDirectory(path_);
     if (error) LogWarning("ITN: failed to clean up temp dir '{}': {}", path_.string(), error.message());
   }
 

@@ -72,6 +72,7 @@ class FakeEngineEnd final : public talvo_sdk::xlink::SdkEventCallback {
                                          talvo_sdk::xlink::InsightsData) const override {
     event("call_insights_update_event_notify {} {}", call_id, success);
   }
+  void event_lost() const noexcept override { engine_.events.Add("event_lost"); }
 
  private:
   template <typename... Args>

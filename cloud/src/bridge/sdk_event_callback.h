@@ -9,7 +9,7 @@ namespace talvo_sdk::xlink {
 
 // The operations are called one at a time, in the order in which things happened, on a thread of the cloud
 // half that has more to do: they hand the record over to a thread of their own and return. They call no
-// method of TalvoSDK and throw nothing.
+// method of TalvoSDK, and throw only when memory runs out.
 class SdkEventCallback {
  public:
   virtual ~SdkEventCallback() = default;
@@ -30,6 +30,10 @@ class SdkEventCallback {
   // `success` is false and the insights are empty: the service has refused the user's changes.
   virtual void call_insights_update_event_notify(std::string call_id, bool success,
                                                  InsightsData insights) const = 0;
+
+  // For want of memory one of the above has thrown, or couldn't be called. Whoever waits for it waits in
+  // vain. Comes on any thread of the cloud half, needs no memory itself, and may call get_portal_version().
+  virtual void event_lost() const noexcept = 0;
 };
 
 }  // namespace talvo_sdk::xlink

@@ -40,12 +40,19 @@ bool Queue::is_closed() const {
   return closed_;
 }
 
+void Queue::end() {
+  const std::lock_guard lock(mutex_);
+  ending_ = true;
+  added_.notify_one();
+}
+
 std::optional<Messages> Queue::next(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
   handled_count_ = added_count_ - messages_.size();  // the loop is back from the last one
   handled_.notify_all();
-  added_.wait(lock, stop, [this] { return !messages_.empty(); });
-  if (stop.stop_requested() || messages_.empty()) return std::nullopt;
+  added_.wait(lock, stop, [this] { return !messages_.empty() || ending_; });
+  if (stop.stop_requested()) return std::nullopt;
+  if (messages_.empty()) return Messages::Shutdown();
   Messages message = std::move(messages_.front());
   messages_.pop_front();
   if (has_room()) freed_.notify_one();
@@ -53,10 +60,9 @@ std::optional<Messages> Queue::next(const std::stop_token& stop) {
 }
 
 void Queue::close() {
-  std::deque<Messages> dropped;  // destroyed without the lock
   const std::lock_guard lock(mutex_);
   closed_ = true;
-  messages_.swap(dropped);
+  messages_.clear();
   freed_.notify_all();
   handled_.notify_all();
 }

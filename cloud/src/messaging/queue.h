@@ -42,6 +42,8 @@ class Queue {
 
   // ---- For the loop
 
+  // Puts a Shutdown behind all messages, also those that are still to come. Needs no memory.
+  void end();
   // Waits for the next message. None once `stop` has fired, even if messages are left.
   std::optional<Messages> next(const std::stop_token& stop);
   // Drops all messages, ends every wait and refuses what comes later. The loop calls it when it ends.
@@ -58,6 +60,7 @@ class Queue {
   std::deque<Messages> messages_;
   std::uint64_t added_count_ = 0;
   std::uint64_t handled_count_ = 0;
+  bool ending_ = false;
   bool closed_ = false;
 };
 

@@ -46,20 +46,34 @@ std::invoke_result_t<Body> SdkImpl::call(const Body& body) noexcept {
 // here, with a token that has fired, and so only reports that it has failed.
 template <typename Operation>
 void SdkImpl::start_task(std::string_view failure, Operation operation) {
-  call([&] {
-    const auto run = [failure, operation = std::move(operation)](const std::stop_token& stop) {
-      logged(failure, operation(stop), stop);
-    };
-    tasks::Task task = runtime_.start(run);
-    if (task) return task.detach();
-    std::stop_source stopped;
-    stopped.request_stop();
-    run(stopped.get_token());
+  const bool started = call([&] {
+    tasks::Task task = runtime_.start(
+        [this, failure, operation](const std::stop_token& stop) { run(failure, operation, stop); });
+    const bool is_started(task);
+    task.detach();
+    return is_started;
   });
+  if (!started) call([&] { run(failure, operation, stopped_.get_token()); });
+}
+
+// An operation that memory has run out for reports its failure in the same way. What there isn't enough for
+// is mostly something large, such as a reply; but nobody may wait for ever even if nothing is left.
+template <typename Operation>
+void SdkImpl::run(std::string_view failure, const Operation& operation,
+                  const std::stop_token& stop) noexcept {
+  const auto finish = [&](const std::stop_token& stop) {
+    return guarded([&] {
+      logged(failure, operation(stop), stop);
+      return true;
+    });
+  };
+  if (!finish(stop) && !finish(stopped_.get_token())) state_.report_lost_event();
 }
 
 void SdkImpl::set_event_callback(std::unique_ptr<xlink::SdkEventCallback> callback) {
-  call([&] { state_.set_event_callback(std::move(callback)); });
+  // Throws when there is no memory: without a callback the engine half would hear of nothing.
+  std::shared_ptr<const xlink::SdkEventCallback> shared = std::move(callback);
+  call([&] { state_.set_event_callback(std::move(shared)); });
 }
 
 void SdkImpl::installer_id_verify(std::string installer_id) {

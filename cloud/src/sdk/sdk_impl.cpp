@@ -43,6 +43,7 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
       user_(make_user(runtime_, messaging::Sender(queue_))),
       state_(*user_, call_insights_, runtime_.shutdown_token(), saving_.get_token()),
       loop_(runtime_.start([this](const std::stop_token&) { event_loop(); })) {
+  stopped_.request_stop();
   if (!loop_) {
     runtime_.shut_down();  // the user service may have tasks already
     throw std::runtime_error("The system has no thread left for the SDK (see ulimit -u)");
@@ -53,7 +54,7 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
 SdkImpl::~SdkImpl() {
   request_stop();
   log.info("SdkImpl is being dropped - calling on_app_terminate for cleanup");
-  queue_->post(Messages::Shutdown());
+  queue_->end();
   if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) saving_.request_stop();
   loop_.wait();
   log.info("SdkImpl dropped successfully");
@@ -72,7 +73,11 @@ void SdkImpl::event_loop() {
   for (bool shutdown = false; !shutdown;) {
     Messages message = *queue_->next({});
     shutdown = std::holds_alternative<Messages::Shutdown>(message.content);
-    guarded([&] { state_.process_message(std::move(message)); });
+    const bool processed = guarded([&] {
+      state_.process_message(std::move(message));
+      return true;
+    });
+    if (!processed) state_.report_lost_event();
   }
   queue_->close();
   loop_ended_.request_stop();

@@ -67,6 +67,8 @@ class SdkImpl final : public xlink::TalvoSDK {
   template <typename Operation>
   void start_task(std::string_view failure, Operation operation);
   template <typename Operation>
+  void run(std::string_view failure, const Operation& operation, const std::stop_token& stop) noexcept;
+  template <typename Operation>
   void start_calls_task(std::string_view failure, Operation operation);
   void send_message_with_backpressure_log(const std::string& label, messaging::Messages message);
   void model_check_with_retry(const std::stop_token& stop);
@@ -85,6 +87,7 @@ class SdkImpl final : public xlink::TalvoSDK {
 
   std::shared_mutex callers_;  // shared by all threads that are inside a method
 
+  std::stop_source stopped_;  // has fired
   std::stop_source loop_ended_;
   tasks::Task loop_;
 };

@@ -44,6 +44,15 @@ void SdkImplRef::set_event_callback(std::shared_ptr<const Callback> callback) {
   callback_.swap(callback);  // the earlier one is destroyed without the lock, or by who is just calling it
 }
 
+std::shared_ptr<const Callback> SdkImplRef::callback() {
+  const std::lock_guard lock(mutex_);
+  return callback_;
+}
+
+void SdkImplRef::report_lost_event() noexcept {
+  if (const auto engine = callback()) engine->event_lost();
+}
+
 void SdkImplRef::process_message(Messages message) {
   if (log.passes(logging::Level::Debug)) log.debug("Got message {}", json::debug(message));
   const Overloaded handle = {
@@ -118,12 +127,7 @@ void SdkImplRef::process_message(Messages message) {
 template <typename... Records>
 void SdkImplRef::notify(void (Callback::*operation)(Records...) const,
                         std::type_identity_t<Records>... records) {
-  std::shared_ptr<const Callback> callback;
-  {
-    const std::lock_guard lock(mutex_);
-    callback = callback_;
-  }
-  if (callback) (callback.get()->*operation)(std::move(records)...);
+  if (const auto engine = callback()) (engine.get()->*operation)(std::move(records)...);
 }
 
 void SdkImplRef::handle_model_download_telemetry_event(std::string event, std::string file_name) {

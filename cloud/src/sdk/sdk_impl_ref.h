@@ -25,10 +25,14 @@ class SdkImplRef {
   // Any thread may call this. Without a callback events are lost.
   void set_event_callback(std::shared_ptr<const xlink::SdkEventCallback> callback);
 
+  // Ends the waits in the engine half for an event that there was no memory for. Any thread may call this.
+  void report_lost_event() noexcept;
+
   // Returns when all is done. Called for one message at a time.
   void process_message(messaging::Messages message);
 
  private:
+  std::shared_ptr<const xlink::SdkEventCallback> callback();
   template <typename... Records>
   void notify(void (xlink::SdkEventCallback::*operation)(Records...) const,
               std::type_identity_t<Records>... records);

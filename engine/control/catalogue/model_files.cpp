@@ -5,15 +5,16 @@
 #include <nlohmann/json.hpp>
 
 #include "common/log.h"
+#include "directory/directory.h"
 #include "mirvane/mirvane.h"
 
 namespace talvo {
 
 std::vector<std::filesystem::path> ModelFilesIn(const std::filesystem::path& directory) {
-  std::vector<std::filesystem::path> files;
-  for (const auto& entry : std::filesystem::directory_iterator(directory)) {
-    if (entry.path().extension() == ".hdf5" && entry.is_regular_file()) files.push_back(entry.path());
-  }
+  std::error_code error;
+  std::vector<std::filesystem::path> files = platform::FilesIn(directory, error);
+  if (error) throw std::filesystem::filesystem_error("can't list models", directory, error);
+  std::erase_if(files, [](const std::filesystem::path& file) { return file.extension() != ".hdf5"; });
   return files;
 }
 

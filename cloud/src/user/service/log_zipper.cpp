@@ -7,6 +7,7 @@
 #include <fstream>
 #include <optional>
 
+#include "directory/directory.h"
 #include "utils/json/json.h"
 #include "utils/log/log.h"
 #include "utils/log_archive/zip_file.h"
@@ -28,7 +29,7 @@ std::optional<fs::path> write_system_summary(const system_info::SystemInfo& syst
                                              const fs::path& directory) {
   fs::path path = directory / "SystemSummary.json";
   std::ofstream file(path);
-  file << nlohmann::ordered_json::parse(json::write(system_info)).dump(2);
+  file << json::indented(json::write(system_info));
   file.close();
   if (file) return path;
   log.error("Failed to write {}", path.native());
@@ -50,8 +51,7 @@ PrivateDirectory::PrivateDirectory() {
 }
 
 PrivateDirectory::~PrivateDirectory() {
-  std::error_code ignored;
-  if (!path_.empty()) fs::remove_all(path_, ignored);
+  if (!path_.empty()) talvo::platform::RemoveDirectory(path_);
 }
 
 Expected<fs::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,

@@ -15,14 +15,17 @@ constexpr std::chrono::seconds kUsualHeartbeatInterval{120};
 
 }  // namespace
 
-void UserV3::start_heartbeat() {
+// False when the system has no thread for it.
+bool UserV3::start_heartbeat() {
   const std::lock_guard lock(ref_->mutex);
   if (ref_->heartbeat_task) log.info("Stopping existing heartbeat");
   const std::uint64_t seconds = ref_->entitlements ? ref_->entitlements->settings.hb_frequency_in_seconds : 0;
   ref_->heartbeat_task = tasks::RepeatingTaskBuilder{.period = sound_period(seconds, kUsualHeartbeatInterval),
                                                      .delay_first_run = true}
                              .start(runtime_, [this](const std::stop_token& stop) { heartbeat(stop); });
-  if (ref_->heartbeat_task) log.info("Heartbeat task started");
+  if (!ref_->heartbeat_task) return false;
+  log.info("Heartbeat task started");
+  return true;
 }
 
 // One heartbeat, and what its failure means. The next one comes in any case: only a logout ends them.

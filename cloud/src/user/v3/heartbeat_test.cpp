@@ -14,6 +14,7 @@ using messaging::Messages;
 using support::next_message;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::IsSupersetOf;
 
 const std::string kHeartbeat = "GET /api/v1/app/groups/g1/endpoint/e1/heartbeat";
 
@@ -42,6 +43,17 @@ struct BeatingClient : ConnectedClient {
  private:
   std::size_t seen_ = 0;
 };
+
+// A session without one would end in the middle of a call.
+TEST(Heartbeat, BelongsToEveryLogin) {
+  ConnectedClient client;
+  // As when the system has no thread left.
+  client.state_manager.on_restart = [&] { client.runtime.request_stop(); };
+  const auto login = client.log_in();
+  ASSERT_FALSE(login);
+  EXPECT_EQ(login.error().text(), "Unknown error:'No thread for the heartbeat' occurred");
+  EXPECT_THAT(client.state_manager.calls(), IsSupersetOf({"logged out", "stop workers"}));
+}
 
 TEST(Heartbeat, FetchesOnlyWhatHasChanged) {
   BeatingClient client;

@@ -227,7 +227,11 @@ UserV3::Activation UserV3::begin_session(const std::stop_token& stop) {
   if (!activation) return activation;
   configure_state_after_activation(activation->user, activation->group, activation->settings, stop);
   if (stop.stop_requested()) return stopped();
-  start_heartbeat();
+  if (!start_heartbeat()) {
+    // The service would end the session later, perhaps during a call.
+    reset_state();
+    return fail({UserError::UnknownError, "No thread for the heartbeat"});
+  }
   if (!same_group) group_migrated();  // last: the logout that follows would stop the login
   return activation;
 }

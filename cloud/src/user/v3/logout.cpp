@@ -1,4 +1,6 @@
 // The logout: nothing of the user stays behind, and no task still works for them.
+#include <new>
+
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
@@ -21,28 +23,37 @@ UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
   log.info("Deactivating user... error: {}", reason.text());
   stop_heartbeat();
   const auto credential = forget_user();
-  if (!credential) {
+  if (!credential && !ref_->is_activated) {  // one that ran out of memory halfway is finished
     log.error("No user context available, skipping deactivate");
     return fail({UserError::UnknownError, "No user context available"});
   }
 
   state_manager_.finalize_active_call(false);
   notify_portal_auth();
-  end_identity_session(*credential, stop);
-  const auto updated = state_manager_.update_state(endpoint::LoggedInStatusChanged{false});
-  if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
-  state_manager_.set_group_settings({});
-
+  if (credential) end_identity_session(*credential, stop);
+  reset_state();
   const bool was_activated = ref_->is_activated.exchange(false);
-  state_manager_.stop_background_workers();
   on_logged_out();
   if (!was_activated) {
     log.error("User is not activated, skipping deactivation");
     return {};
   }
-  types::structs::DeactivationEventData outcome{user_error_to_sdk_result(reason)};
-  outcome.success = true;
-  return send_event(Messages::Deactivate{std::move(outcome)});
+  try {
+    types::structs::DeactivationEventData outcome{user_error_to_sdk_result(reason)};
+    outcome.success = true;
+    return send_event(Messages::Deactivate{std::move(outcome)});
+  } catch (const std::bad_alloc&) {
+    ref_->is_activated = true;  // the host still has to be told: by the next logout
+    throw;
+  }
+}
+
+// Takes back what a login has set up there.
+void UserV3::reset_state() {
+  const auto updated = state_manager_.update_state(endpoint::LoggedInStatusChanged{false});
+  if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
+  state_manager_.set_group_settings({});
+  state_manager_.stop_background_workers();
 }
 
 // Waits without a lock: the heartbeat may need them to end.

@@ -173,7 +173,7 @@ class UserV3 : public ApiClient {
     bool entitlements;
   };
 
-  void start_heartbeat();
+  bool start_heartbeat();
   void heartbeat(const std::stop_token& stop);
   Result heartbeat_iteration(const std::stop_token& stop);
   Expected<HeartbeatResponse, UserError> get_heartbeat_data(const std::stop_token& stop);
@@ -181,6 +181,7 @@ class UserV3 : public ApiClient {
 
   // ---- logout.cpp
 
+  void reset_state();
   void stop_heartbeat();
   std::optional<UserCredential> forget_user();
   void end_identity_session(const UserCredential& credential, const std::stop_token& stop) const;

@@ -169,7 +169,7 @@ std::size_t Connection::Exchange::take_header(const char* line, std::size_t, std
 }
 
 std::size_t Connection::Exchange::take_body(const char* data, std::size_t, std::size_t size,
-                                            Exchange* exchange) {
+                                            Exchange* exchange) try {
   if (exchange->is_enough) return size;
   const bool success = is_success(exchange->status());
   const std::size_t room = (success ? kLargestBody : kLargestFailureBody) - exchange->body.size();
@@ -177,6 +177,8 @@ std::size_t Connection::Exchange::take_body(const char* data, std::size_t, std::
   exchange->body.append(data, std::min(size, room));
   exchange->is_enough = size > room;
   return size;
+} catch (const std::bad_alloc&) {  // which must not fly through libcurl
+  return CURL_WRITEFUNC_ERROR;
 }
 
 Connection::Connection(const ConnectionSettings& settings)

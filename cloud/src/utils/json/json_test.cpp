@@ -163,6 +163,11 @@ TEST(JsonTest, WritesAnyBytesAsValidText) {
             "\"a\uFFFDb\uFFFDc😀\uFFFD\uFFFD\"");
 }
 
+TEST(JsonTest, IndentsForPeople) {
+  const std::string text = R"({"a":{},"b":[],"c":[1,{"d":"{\"[,:\\"}],"e":null})";
+  EXPECT_EQ(indented(text), nlohmann::ordered_json::parse(text).dump(2));
+}
+
 // ---- Records whose object holds more than their own fields
 
 struct Common {

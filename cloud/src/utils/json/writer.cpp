@@ -48,6 +48,35 @@ void append_number(std::string& out, double value) {
   out += digits;
 }
 
+// The JSON library could do it too, but its documents end the process when memory runs out while one of them
+// is destroyed.
+std::string indented(std::string_view json) {
+  std::string out;
+  std::size_t depth = 0;
+  const auto new_line = [&] { out.append("\n").append(2 * depth, ' '); };
+  bool in_text = false;
+  for (std::size_t i = 0; i < json.size(); ++i) {
+    const char character = json[i];
+    const bool closes = !in_text && (character == '}' || character == ']');
+    const bool empty = closes && (json[i - 1] == '{' || json[i - 1] == '[');
+    if (closes) --depth;
+    if (closes && !empty) new_line();
+    out += character;
+    if (character == '"') in_text = !in_text;
+    if (in_text) {
+      if (character == '\\') out += json[++i];
+    } else if (character == ':') {
+      out += ' ';
+    } else if (character == ',') {
+      new_line();
+    } else if (character == '{' || character == '[') {
+      ++depth;
+      if (json[i + 1] != '}' && json[i + 1] != ']') new_line();
+    }
+  }
+  return out;
+}
+
 // A comma is due unless this is the first value of the text or in its container, or follows its key. No value
 // ends in any of these characters: a string ends in its quotation mark.
 void Writer::separate() {

@@ -57,4 +57,7 @@ void append_quoted(std::string& out, std::string_view text);
 // without a fraction (3.0), beyond that with an exponent (1.5e-7, 1e+16). What is not finite becomes null.
 void append_number(std::string& out, double value);
 
+// Compact JSON as people read it: a line for each value, two more spaces for each level.
+std::string indented(std::string_view json);
+
 }  // namespace talvo_sdk::json

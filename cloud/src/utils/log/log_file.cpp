@@ -13,6 +13,7 @@
 #include <tuple>
 #include <vector>
 
+#include "directory/directory.h"
 #include "utils/text/times.h"
 
 namespace talvo_sdk::logging {
@@ -35,17 +36,13 @@ std::pair<std::int64_t, std::uint32_t> creation_time(const std::filesystem::path
 }
 
 std::vector<std::filesystem::path> log_files(const std::filesystem::path& directory) {
-  std::vector<std::filesystem::path> files;
   std::error_code error;
-  for (std::filesystem::directory_iterator entry(directory, error), end; !error && entry != end;
-       entry.increment(error)) {
-    const std::string name = entry->path().filename();
-    std::error_code ignored;
-    if (name.starts_with(kPrefix) && name.ends_with(kSuffix) && entry->is_regular_file(ignored)) {
-      files.push_back(entry->path());
-    }
-  }
+  std::vector<std::filesystem::path> files = talvo::platform::FilesIn(directory, error);
   if (error) report("Can't list", directory, error.message());
+  std::erase_if(files, [](const std::filesystem::path& path) {
+    const std::string name = path.filename();
+    return !name.starts_with(kPrefix) || !name.ends_with(kSuffix);
+  });
   return files;
 }
 

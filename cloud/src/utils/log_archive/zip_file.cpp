@@ -14,6 +14,7 @@
 #include <memory>
 #include <span>
 
+#include "directory/directory.h"
 #include "utils/json/json.h"
 #include "utils/log/log.h"
 #include "utils/text/unicode.h"
@@ -36,16 +37,12 @@ std::string system_message() {
 
 Expected<void, ZipLogError> collect(const fs::path& directory, std::vector<fs::path>& files) {
   std::error_code error;
-  fs::directory_iterator entry(directory, error);
-  if (error) return Error({Kind::DirectoryReadError, directory.string() + ": " + error.message()});
-  while (entry != fs::directory_iterator()) {
+  for (fs::path& file : talvo::platform::FilesIn(directory, error)) {
     // A link may be somebody else's and lead to any file of this user's.
     std::error_code ignored;
-    if (entry->path().extension() == ".log" && fs::is_regular_file(entry->symlink_status(ignored)))
-      files.push_back(entry->path());
-    entry.increment(error);
-    if (error) return Error({Kind::DirectoryReadError, error.message()});
+    if (file.extension() == ".log" && !fs::is_symlink(file, ignored)) files.push_back(std::move(file));
   }
+  if (error) return Error({Kind::DirectoryReadError, directory.string() + ": " + error.message()});
   return {};
 }
 

@@ -33,8 +33,7 @@ Clock::Time Clock::after(std::chrono::milliseconds delay) const {
 bool Clock::sleep_until(Time deadline, const std::stop_token& stop) {
   std::mutex mutex;
   std::unique_lock lock(mutex);
-  std::condition_variable_any never;
-  wait_until(never, lock, stop, deadline, [] { return false; });
+  wait_until(never_, lock, stop, deadline, [] { return false; });
   return !stop.stop_requested();
 }
 

@@ -48,6 +48,10 @@ class Clock {
   virtual bool wait_until(std::condition_variable_any& changed, std::unique_lock<std::mutex>& lock,
                           const std::stop_token& stop, Time deadline,
                           const std::function<bool()>& condition) = 0;
+
+ private:
+  // What all sleepers wait for. Making it takes memory, which a sleep mustn't need: a heartbeat would end.
+  std::condition_variable_any never_;
 };
 
 }  // namespace talvo_sdk::tasks

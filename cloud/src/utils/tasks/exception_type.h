@@ -7,6 +7,6 @@ namespace talvo_sdk::tasks {
 
 // The type of the exception that is being handled, such as "std::out_of_range". Not its text, which may quote
 // what the code has choked on, and that may be a secret.
-std::string current_exception_type();
+std::string current_exception_type() noexcept;
 
 }  // namespace talvo_sdk::tasks

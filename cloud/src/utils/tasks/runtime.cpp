@@ -36,7 +36,7 @@ struct Task::State {
 struct Runtime::Threads {
   explicit Threads(RuntimeSettings settings) : settings(std::move(settings)) {}
 
-  void warn(std::string_view text) const;
+  void warn(std::string_view text, std::string_view detail = "") const noexcept;
   void guard(const std::function<void()>& step) const;
   void leave();
 
@@ -121,9 +121,9 @@ void Task::detach() {
   state_.reset();
 }
 
-void Runtime::Threads::warn(std::string_view text) const {
+void Runtime::Threads::warn(std::string_view text, std::string_view detail) const noexcept {
   try {
-    if (settings.warn) settings.warn(text);
+    if (settings.warn) settings.warn(std::string(text).append(detail));
   } catch (...) {
     // Nobody is left to tell.
   }
@@ -133,7 +133,7 @@ void Runtime::Threads::guard(const std::function<void()>& step) const {
   try {
     step();
   } catch (...) {
-    warn("Runtime: Unexpected exception in a task: " + current_exception_type());
+    warn("Runtime: Unexpected exception in a task: ", current_exception_type());
   }
 }
 
@@ -196,7 +196,7 @@ Task Runtime::start(std::function<void(const std::stop_token&)> function) {
     return Task(std::move(task));
   }
   lock.unlock();
-  warn("Runtime: No thread for a task: " + std::generic_category().message(error));
+  threads_->warn("Runtime: No thread for a task: ", std::generic_category().message(error));
   return {};
 }
 

@@ -1,0 +1,44 @@
+#include "directory/directory.h"
+
+#include <dirent.h>
+#include <ftw.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+#include <utility>
+
+namespace talvo::platform {
+namespace {
+
+constexpr int kOpenDirectories = 8;  // at once, at most
+
+std::error_code LastError() {
+  return {errno, std::generic_category()};
+}
+
+}  // namespace
+
+std::vector<std::filesystem::path> FilesIn(const std::filesystem::path& directory, std::error_code& error) {
+  std::vector<std::filesystem::path> files;
+  error.clear();
+  const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(directory.c_str()), closedir);
+  while (stream) {
+    errno = 0;
+    const dirent* const entry = readdir(stream.get());
+    if (!entry) break;
+    std::filesystem::path path = directory / entry->d_name;
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(path, ignored)) files.push_back(std::move(path));
+  }
+  if (errno != 0) error = LastError();
+  return files;
+}
+
+std::error_code RemoveDirectory(const std::filesystem::path& directory) noexcept {
+  const auto remove = [](const char* path, const struct stat*, int, FTW*) { return std::remove(path); };
+  if (nftw(directory.c_str(), remove, kOpenDirectories, FTW_DEPTH | FTW_PHYS) == 0) return {};
+  return LastError();
+}
+
+}  // namespace talvo::platform
