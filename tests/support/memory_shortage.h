@@ -58,10 +58,12 @@ class MemoryShortage {
 
 }  // namespace support
 
-// Inlined, these three would look to the compiler as if they didn't belong together.
+// Inlined, these would look to the compiler as if they didn't belong together.
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+  return support::MemoryShortage::hits_this_allocation() ? nullptr : std::malloc(size == 0 ? 1 : size);
+}
 [[gnu::noinline]] void* operator new(std::size_t size) {
-  void* const memory =
-      support::MemoryShortage::hits_this_allocation() ? nullptr : std::malloc(size == 0 ? 1 : size);
+  void* const memory = operator new(size, std::nothrow);
   return memory ? memory : throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept {
