@@ -13,19 +13,19 @@ namespace talvo::nn {
 class NetworkBytes {
  public:
   NetworkBytes() = default;
-  // All zero at first. Throws std::bad_alloc.
+  // Whatever was in the memory before. Throws std::bad_alloc.
   explicit NetworkBytes(std::size_t size);
 
   char* data() { return data_; }
   operator std::string_view() const { return {data_, size_}; }
 
  private:
-  struct Unmap {
-    std::size_t length;
-    void operator()(char* mapping) const;
+  struct Free {
+    std::size_t mapped;  // 0 for memory of malloc()
+    void operator()(void* memory) const;
   };
 
-  std::unique_ptr<char, Unmap> mapping_;
+  std::unique_ptr<void, Free> memory_;
   char* data_ = nullptr;
   std::size_t size_ = 0;
 };
