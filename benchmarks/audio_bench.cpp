@@ -14,6 +14,7 @@
 
 #include "audio/passthrough_converter.h"
 #include "audio/raw_audio_processor.h"
+#include "audio/semaphore.h"
 #include "models/bare_network.h"
 #include "models/test_models.h"
 #include "side_by_side.h"
@@ -65,13 +66,36 @@ double Seconds(clockid_t clock) {
   return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
 }
 
-// How many processors one core serves, beside the number of bare networks. Half of the core's work is done by
-// each, in real time and in turns, so that whatever else the machine does disturbs both alike; only time that
-// the core spent on them counts. The first in a turn finds the core's memory cold, so they take that in turns
-// too. "gaps" are frames that came back empty after the first second: none on a quiet machine.
+// A network that waits for its blocks on a thread of its own, as each call needs it.
+class BareStream {
+ public:
+  explicit BareStream(const std::string& graph) : network_(graph, kBlockLength) {}
+  ~BareStream() {
+    worker_.request_stop();
+    block_ready_.Post();
+  }
+  void Convert() { block_ready_.Post(); }
+
+ private:
+  void Run(const std::stop_token& stop) {
+    const std::vector<float> block(kBlockLength, 0.1F);
+    for (block_ready_.Wait(); !stop.stop_requested(); block_ready_.Wait())
+      benchmark::DoNotOptimize(network_.Run(block));
+  }
+
+  test::BareNetwork network_;
+  Semaphore block_ready_;
+  std::jthread worker_{[this](const std::stop_token& stop) { Run(stop); }};
+};
+
+// How many processors one core serves, beside the number of bare networks: "bare" are those on threads of
+// their own, "loop" those that one thread runs one after the other, which no call could wait for but which is
+// the least that they can cost. All work in real time and in turns, so that whatever else the machine does
+// disturbs them alike, and one has come to rest before the next begins; only time that the core spent on them
+// counts. "gaps" are frames that came back empty after the first second: none on a quiet machine.
 void BM_AudioProcessorsPerCore(benchmark::State& state) {
-  constexpr int kStreams = 25;
-  constexpr int kFirstSecond = 50, kFrames = 250;
+  constexpr int kStreams = 8;  // of each
+  constexpr int kFirstSecond = 50, kFrames = 500;
   cpu_set_t all, one;
   sched_getaffinity(0, sizeof all, &all);
   CPU_ZERO(&one);
@@ -81,41 +105,39 @@ void BM_AudioProcessorsPerCore(benchmark::State& state) {
   const std::string graph =
       test::ReadBytes(test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5", "models/snc_model/model/model_graph");
   std::vector<std::unique_ptr<RawAudioProcessor>> processors;
+  std::vector<std::unique_ptr<BareStream>> streams;
   std::vector<std::unique_ptr<test::BareNetwork>> networks;
   for (int i = 0; i < kStreams; ++i) {
     processors.push_back(MakeProcessor());
+    streams.push_back(std::make_unique<BareStream>(graph));
     networks.push_back(std::make_unique<test::BareNetwork>(graph, kBlockLength));
   }
   const std::vector<float> frame(kBlockLength, 0.1F);
   for (auto _ : state) {
     int gaps = 0;
-    double all_work = 0, bare_work = 0;
-    const auto run_processors = [&] {
-      for (const auto& processor : processors)
-        if (processor->ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++gaps;
-    };
-    const auto run_networks = [&] {
-      bare_work -= Seconds(CLOCK_THREAD_CPUTIME_ID);
-      for (const auto& network : networks) benchmark::DoNotOptimize(network->Run(frame));
-      bare_work += Seconds(CLOCK_THREAD_CPUTIME_ID);
-    };
+    double processor_work = 0, stream_work = 0, loop_work = 0;
     auto next = Clock::now();
+    const auto run_all = [&](const auto& these, double& work, auto run) {
+      work -= Seconds(CLOCK_PROCESS_CPUTIME_ID);
+      for (const auto& each : these) run(*each);
+      std::this_thread::sleep_until(next += Clock::duration(kBlock) / 3);
+      work += Seconds(CLOCK_PROCESS_CPUTIME_ID);
+    };
     for (int i = 0; i < kFrames; ++i) {
-      if (i == kFirstSecond) {
-        gaps = 0;
-        bare_work = 0;
-        all_work = -Seconds(CLOCK_PROCESS_CPUTIME_ID);
-      }
-      std::this_thread::sleep_until(next += kBlock);
-      if (i % 2 == 0) run_networks();
-      run_processors();
-      if (i % 2 == 1) run_networks();
+      if (i == kFirstSecond) gaps = 0, processor_work = stream_work = loop_work = 0;
+      run_all(processors, processor_work, [&](RawAudioProcessor& processor) {
+        if (processor.ProcessFrame({frame.data(), frame.size()}).frame_count == 0) ++gaps;
+      });
+      run_all(streams, stream_work, [](BareStream& stream) { stream.Convert(); });
+      run_all(networks, loop_work,
+              [&](test::BareNetwork& network) { benchmark::DoNotOptimize(network.Run(frame)); });
     }
-    all_work += Seconds(CLOCK_PROCESS_CPUTIME_ID);
     const double sound = kStreams * (kFrames - kFirstSecond) * std::chrono::duration<double>(kBlock).count();
-    state.counters["processors"] = sound / (all_work - bare_work);
-    state.counters["bare"] = sound / bare_work;
-    state.counters["ratio"] = bare_work / (all_work - bare_work);
+    state.counters["processors"] = sound / processor_work;
+    state.counters["bare"] = sound / stream_work;
+    state.counters["loop"] = sound / loop_work;
+    state.counters["ratio"] = stream_work / processor_work;
+    state.counters["ratio_loop"] = loop_work / processor_work;
     state.counters["gaps"] = gaps;
   }
   sched_setaffinity(0, sizeof all, &all);
