@@ -73,12 +73,12 @@ TEST(AccessToken, IsNeverRenewedWithTheKeyOfAnotherUser) {
   ASSERT_TRUE(other.activate_api_key_inner("second", kNeverStops));
 
   ASSERT_TRUE(client.user.cached_activate_user_inner(kNeverStops));
-  const std::string login = "POST /oauth2/api-key/login";
-  const std::size_t logins = client.server.requests(login).size();
   client.clock.advance(1h);
   const auto token = client.user.get_access_token(kNeverStops);
   client.runtime.shut_down();
-  EXPECT_THAT(client.server.requests(login), SizeIs(logins));
+  const auto logins = client.server.requests("POST /oauth2/api-key/login");
+  const auto is_first = [](const loopback::Request& login) { return login.body == R"({"api_key":"first"})"; };
+  EXPECT_EQ(std::ranges::count_if(logins, is_first), 1) << "the other SDK's heartbeat may renew with its own";
   ASSERT_FALSE(token);
   EXPECT_EQ(token.error().kind, UserError::AuthenticationRequired);
 }
