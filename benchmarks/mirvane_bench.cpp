@@ -12,6 +12,7 @@ namespace talvo::nn {
 namespace {
 
 constexpr std::size_t kBlock = 320;  // 20 ms
+
 struct Model {
   std::string file;
   std::string key;

@@ -4,17 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <system_error>
 #include <vector>
 
 namespace talvo {
-
-// What the engine throws when an audio operation is impossible.
-class AudioEngineException : public std::system_error {
- public:
-  explicit AudioEngineException(const char* message, int code = 0)
-      : std::system_error(code, std::generic_category(), message) {}
-};
 
 // Room for a block, kept from call to call. It only grows, so that blocks of the usual lengths cost nothing.
 class Scratch {

@@ -4,9 +4,8 @@
 #include <filesystem>
 #include <utility>
 
-#include "common/log.h"
-
 #include "common/base64.h"
+#include "common/log.h"
 
 namespace talvo {
 namespace {

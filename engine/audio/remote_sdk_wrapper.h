@@ -2,7 +2,8 @@
 // user is, where the servers are, and the wishes of the user's group.
 //
 // The SDK tells the wrapper at login and with every heartbeat; voice converters ask it when they open a
-// session. There is one wrapper per process, and so one SDK at a time. Any thread may call it.
+// session. There is one wrapper per process, which all its SDKs share: what the last one told holds. Any
+// thread may call it.
 #pragma once
 
 #include <functional>

@@ -7,6 +7,7 @@
 
 #include "common/base64.h"
 #include "common/log.h"
+#include "directory/directory.h"
 
 namespace talvo::fs {
 namespace {
@@ -77,11 +78,8 @@ bool create_dir(const std::string& path) {
 }
 
 bool safe_create_dir(const std::filesystem::path& path) try {
-  using std::filesystem::perms;
-  if (!std::filesystem::exists(path) && std::filesystem::create_directories(path)) {
-    // Models are loaded from there, and the host may have no file mode mask.
-    std::filesystem::permissions(path, perms::group_write | perms::others_write,
-                                 std::filesystem::perm_options::remove);
+  if (!std::filesystem::exists(path)) {
+    if (const std::error_code error = platform::MakeDirectories(path)) throw std::system_error(error);
   }
   if (std::filesystem::is_directory(path)) return true;
   Log().warn("Failed to create dir: {}", path.string());

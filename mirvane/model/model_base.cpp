@@ -1,7 +1,7 @@
 // See model_base.h.
 #include "model/model_base.h"
 
-#include <optional>
+#include <memory>
 
 #include <nlohmann/json.hpp>
 
@@ -81,7 +81,7 @@ Result<void> MirvaneBase::Load(const std::string& path, const std::string& model
                                const SpeakerEmbeddingInfo* speaker, const LoadModelOptions* options) {
   const QuietHdf5 quiet;
   LogInfo("loading model from {}", path);
-  std::optional<H5Id<&H5Fclose>> file;
+  std::unique_ptr<H5Id<&H5Fclose>> file;
   const Result<std::string> metadata = OpenWithMetadata(path, file);
   if (!metadata.ok()) return metadata.error();
   if (const Result<void> taken = TakeMetadata(metadata.value()); !taken.ok()) return taken;

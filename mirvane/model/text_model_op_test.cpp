@@ -1,3 +1,4 @@
+// A network with its texts, and files that lack one of them.
 #include "model/text_model_op.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Files of every form that HDF5 writes, and damaged ones.
 #include <filesystem>
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Values of every kind, and datasets of the wrong shape.
 #include "runtime/h5_utils.h"
 
 #include <functional>

@@ -7,7 +7,6 @@
 #include <nlohmann/json.hpp>
 
 #include "runtime/boundary.h"
-#include "runtime/h5_structure.h"
 #include "runtime/h5_utils.h"
 
 namespace talvo::nn {
@@ -51,12 +50,11 @@ std::string_view to_string(ExecutionProvider provider) {
   return kProviderNames[index < kProviderNames.size() ? index : 0];
 }
 
-Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id<&H5Fclose>>& file) {
+Result<std::string> OpenWithMetadata(const std::string& path, std::unique_ptr<H5Id<&H5Fclose>>& file) {
   return AtBoundary(
       "GetFileMetadata",
       [&]() -> Result<std::string> {
-        CheckStructure(path);
-        file.emplace(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        file.reset(new H5Id<&H5Fclose>(openModelFile(path)));
         if (!has_parameter(file->id, "metadata")) return std::string();
         return loadCompressedString(file->id, "metadata");
       },
@@ -65,7 +63,7 @@ Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id
 
 Result<std::string> GetFileMetadata(const std::string& path) {
   const QuietHdf5 quiet;
-  std::optional<H5Id<&H5Fclose>> file;
+  std::unique_ptr<H5Id<&H5Fclose>> file;
   return OpenWithMetadata(path, file);
 }
 

@@ -1,7 +1,7 @@
 // What a model file says about itself in its JSON document "metadata".
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -32,7 +32,7 @@ void from_json(const nlohmann::json& document, ModelMetadata& metadata);
 
 // GetFileMetadata for whoever goes on reading: leaves the file open. Opening it again would take longer than
 // all the rest.
-Result<std::string> OpenWithMetadata(const std::string& path, std::optional<H5Id<&H5Fclose>>& file);
+Result<std::string> OpenWithMetadata(const std::string& path, std::unique_ptr<H5Id<&H5Fclose>>& file);
 
 // The provider of that name in any case; CPU for every other text.
 ExecutionProvider parse_provider(std::string_view name);

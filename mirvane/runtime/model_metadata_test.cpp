@@ -1,3 +1,4 @@
+// Metadata as files have them: complete, in part, wrong or nested without end.
 #include "runtime/model_metadata.h"
 
 #include <gtest/gtest.h>

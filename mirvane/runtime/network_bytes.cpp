@@ -33,7 +33,7 @@ NetworkBytes::NetworkBytes(std::size_t size) : size_(size) {
   const std::size_t mapped = large ? RoundUp(size) + kLargePage : 0;  // room to begin where a large page can
   void* const memory = large
                            ? mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)
-                           : std::malloc(size);
+                           : std::calloc(1, size);
   if (!memory || memory == MAP_FAILED) throw std::bad_alloc();
   memory_ = {memory, Free{mapped}};
   data_ = static_cast<char*>(memory);

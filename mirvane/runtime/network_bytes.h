@@ -13,7 +13,7 @@ namespace talvo::nn {
 class NetworkBytes {
  public:
   NetworkBytes() = default;
-  // Whatever was in the memory before. Throws std::bad_alloc.
+  // All zero at first. Throws std::bad_alloc.
   explicit NetworkBytes(std::size_t size);
 
   char* data() { return data_; }
@@ -21,7 +21,7 @@ class NetworkBytes {
 
  private:
   struct Free {
-    std::size_t mapped;  // 0 for memory of malloc()
+    std::size_t mapped;  // 0 for memory of calloc()
     void operator()(void* memory) const;
   };
 

@@ -1,3 +1,4 @@
+// The errors of the public interface.
 #include "mirvane/mirvane.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Directories while memory runs out.
 #include "directory/directory.h"
 
 #include <gmock/gmock.h>

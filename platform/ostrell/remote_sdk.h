@@ -5,9 +5,9 @@
 //
 //   std::shared_ptr<IRemoteSDK> client = CreateRemoteSDK();
 //   client->Initialize({.endpoint = "sip.example.com"});
-//   auto session = client->CreateAudioProcessor(params, result, on_state, on_transcript, on_route,
-//   on_latency); session->Process(block, converted); client->DestroyAudioProcessor(session);  // no callback
-//   runs after this
+//   auto session = client->CreateAudioProcessor(params, result, on_state, on_text, on_route, on_latency);
+//   session->Process(block, converted);
+//   client->DestroyAudioProcessor(session);  // no callback runs after this
 //
 // Results of type int are 0 for success. Callbacks run on threads of the library. Both objects are released
 // through their shared pointers.

@@ -7,7 +7,7 @@
 #include <system_error>
 #include <utility>
 
-#include "utils/files/directories.h"
+#include "directory/directory.h"
 #include "utils/log/log.h"
 
 namespace talvo_sdk::storage {
@@ -48,7 +48,7 @@ SqliteStorage::SqliteStorage(fs::path path, Connection connection)
 
 Expected<std::unique_ptr<SqliteStorage>, StorageError> SqliteStorage::open(const fs::path& config_dir) {
   std::error_code error;
-  if (!fs::exists(config_dir, error)) error = files::make_directories(config_dir);
+  if (!fs::exists(config_dir, error)) error = talvo::platform::MakeDirectories(config_dir);
   if (error) {
     return Unexpected<StorageError>(
         {StorageError::Kind::InitializationError, "Failed to create config directory: " + error.message()});

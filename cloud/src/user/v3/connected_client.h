@@ -100,4 +100,12 @@ struct ConnectedClient : support::AccountSetup {
               system_info, messaging::Sender(queue),           state_manager};
 };
 
+// What the identity service answers to "POST /oauth2/uak/refresh".
+inline std::string renewal(const std::string& access_token, const std::string& refresh_token) {
+  return nlohmann::json{{"access_token", access_token},
+                        {"refresh_token", refresh_token},
+                        {"refresh_token_expires_at", "2099-01-01T00:00:00Z"}}
+      .dump();
+}
+
 }  // namespace talvo_sdk::user::v3

@@ -125,10 +125,8 @@ TEST(Logout, EndsTheSessionWithTheNewestToken) {
   client.account.renewed_access_token = client.token(1h);
   ASSERT_TRUE(client.log_in());
   Gate gate;
-  const nlohmann::json renewed = {{"access_token", client.account.renewed_access_token},
-                                  {"refresh_token", "r2"},
-                                  {"refresh_token_expires_at", "2099-01-01T00:00:00Z"}};
-  client.server.on("POST /oauth2/uak/refresh", Reply{.body = renewed.dump(), .hold = gate});
+  client.server.on("POST /oauth2/uak/refresh",
+                   Reply{.body = renewal(client.account.renewed_access_token, "r2"), .hold = gate});
   client.clock.advance(120s);  // to the heartbeat, which needs another token
   client.server.wait_for("POST /oauth2/uak/refresh");
   auto logout = std::async([&] { return client.log_out(); });

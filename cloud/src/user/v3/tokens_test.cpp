@@ -115,10 +115,7 @@ TEST(AccessToken, IsRenewedOnceForEveryone) {
   client.clock.advance(200s);
 
   Gate gate;
-  const nlohmann::json renewed = {{"access_token", client.account.renewed_access_token},
-                                  {"refresh_token", "r2"},
-                                  {"refresh_token_expires_at", "2099-01-01T00:00:00Z"}};
-  client.server.on(kRefresh, Reply{.body = renewed.dump(), .hold = gate});
+  client.server.on(kRefresh, Reply{.body = renewal(client.account.renewed_access_token, "r2"), .hold = gate});
   std::stop_source stop;
   std::vector<std::future<Expected<std::string, UserError>>> callers;
   for (int i = 0; i < 10; ++i) {
@@ -164,10 +161,7 @@ TEST(AccessToken, KeepsASessionAliveForDays) {
   int renewals = 0;
   client.server.on(kRefresh, [&](const loopback::Request& request) {
     if (request.body != fmt::format(R"({{"refresh_token":"r{}"}})", ++renewals)) return Reply{.status = 400};
-    const nlohmann::json renewed = {{"access_token", client.token(1h)},
-                                    {"refresh_token", fmt::format("r{}", renewals + 1)},
-                                    {"refresh_token_expires_at", "2099-01-01T00:00:00Z"}};
-    return Reply{.body = renewed.dump()};
+    return Reply{.body = renewal(client.token(1h), fmt::format("r{}", renewals + 1))};
   });
   for (int beat = 0; beat < 2 * kHours; ++beat) {
     ASSERT_TRUE(client.clock.await_sleeper(30min));

@@ -5,7 +5,7 @@
 #include <memory>
 #include <mutex>
 
-#include "utils/files/directories.h"
+#include "directory/directory.h"
 #include "utils/log/filter.h"
 #include "utils/log/log_file.h"
 #include "utils/log/writer.h"
@@ -51,7 +51,7 @@ void Logger::write(Level level, fmt::string_view format, fmt::format_args args) 
 }
 
 Expected<void, std::string> init_logging(const std::filesystem::path& directory, tasks::Clock& clock) {
-  if (const std::error_code error = files::make_directories(directory)) {
+  if (const std::error_code error = talvo::platform::MakeDirectories(directory)) {
     return Unexpected<std::string>(error.message());
   }
 
