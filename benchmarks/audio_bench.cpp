@@ -1,6 +1,5 @@
 // What a processor costs on top of what it needs: sample-rate conversion on the audio thread and the network
 // on the worker. The model is the packaged noise suppressor.
-#include <sched.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -15,9 +14,11 @@
 #include "audio/passthrough_converter.h"
 #include "audio/raw_audio_processor.h"
 #include "audio/semaphore.h"
+#include "common/threads.h"
 #include "models/bare_network.h"
 #include "models/test_models.h"
 #include "side_by_side.h"
+#include "support/one_core.h"
 #include "support/thread_cost.h"
 
 namespace talvo {
@@ -69,7 +70,9 @@ double Seconds(clockid_t clock) {
 // A network that waits for its blocks on a thread of its own, as each call needs it.
 class BareStream {
  public:
-  explicit BareStream(const std::string& graph) : network_(graph, kBlockLength) {}
+  explicit BareStream(const std::string& graph) : network_(graph, kBlockLength) {
+    WakeWithoutPreempting(worker_.get_id());
+  }
   ~BareStream() {
     worker_.request_stop();
     block_ready_.Post();
@@ -96,11 +99,7 @@ class BareStream {
 void BM_AudioProcessorsPerCore(benchmark::State& state) {
   constexpr int kStreams = 8;  // of each
   constexpr int kFirstSecond = 50, kFrames = 500;
-  cpu_set_t all, one;
-  sched_getaffinity(0, sizeof all, &all);
-  CPU_ZERO(&one);
-  CPU_SET(sched_getcpu(), &one);
-  sched_setaffinity(0, sizeof one, &one);
+  const support::OneCore one_core;
 
   const std::string graph =
       test::ReadBytes(test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5", "models/snc_model/model/model_graph");
@@ -140,7 +139,6 @@ void BM_AudioProcessorsPerCore(benchmark::State& state) {
     state.counters["ratio_loop"] = loop_work / processor_work;
     state.counters["gaps"] = gaps;
   }
-  sched_setaffinity(0, sizeof all, &all);
 }
 BENCHMARK(BM_AudioProcessorsPerCore)->Iterations(1)->Unit(benchmark::kSecond);
 

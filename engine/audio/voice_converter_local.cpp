@@ -8,6 +8,7 @@
 
 #include "common/log.h"
 #include "common/speaker_identity.h"
+#include "common/threads.h"
 #include "control/catalogue/model_config.h"
 #include "control/catalogue/model_files.h"
 
@@ -168,6 +169,8 @@ void VoiceConverterLocal::StartWorker() {
   stopped_ = false;
   // The thread needs no memory but this.
   worker_ = std::thread([this, block = std::vector<float>(block_size_)]() mutable { RunWorker(block); });
+  // Or, on a machine with no idle core, the model would run in the middle of the audio thread's call.
+  WakeWithoutPreempting(worker_.get_id());
 }
 
 void VoiceConverterLocal::StopWorker() {

@@ -9,6 +9,7 @@
 
 #include "models/test_models.h"
 #include "support/event.h"
+#include "support/one_core.h"
 #include "support/received.h"
 
 namespace talvo {
@@ -77,6 +78,31 @@ struct Fixture {
 };
 
 struct VoiceConverterLocalTest : ::testing::Test, Fixture {};
+
+// The audio thread's time may run out during a push, the more often the busier the machine is. A worker that
+// takes the core when it is woken interrupts them all.
+TEST_F(VoiceConverterLocalTest, TheWorkerLetsThePushEndWhenThereIsNoOtherCore) {
+  constexpr int kPushes = 100;
+  const support::OneCore one_core;
+  std::atomic<bool> pushing = false;
+  std::atomic<int> interruptions = 0;
+  Semaphore converted;
+  model.before_block = [&] {
+    interruptions += pushing;
+    converted.Post();
+  };
+  Load(20);
+  for (int i = 0; i < kPushes; ++i) {
+    const auto end_of_own_work = std::chrono::steady_clock::now() + std::chrono::milliseconds(1);
+    while (std::chrono::steady_clock::now() < end_of_own_work) continue;
+    pushing = true;
+    Push(320);
+    pushing = false;
+    converted.Wait();
+  }
+  converter.UnloadModel();
+  EXPECT_LT(interruptions, kPushes * 4 / 5);
+}
 
 TEST_F(VoiceConverterLocalTest, ConvertsWholeBlocks) {
   model.in_rate = 8000;

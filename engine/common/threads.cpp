@@ -70,4 +70,11 @@ bool setThreadPriority(std::thread::id thread, int priority) {
   return pthread_setschedparam(Handle(thread), policy, &parameters) == 0;
 }
 
+void WakeWithoutPreempting(std::thread::id thread) {
+  int policy;
+  sched_param parameters{};
+  if (pthread_getschedparam(Handle(thread), &policy, &parameters) == 0 && policy == SCHED_OTHER)
+    pthread_setschedparam(Handle(thread), SCHED_BATCH, &parameters);
+}
+
 }  // namespace talvo

@@ -34,4 +34,8 @@ bool setProcessPriority(int process, int priority);
 int getThreadPriority(std::thread::id thread);
 bool setThreadPriority(std::thread::id thread, int priority);
 
+// A thread that is woken usually takes the core at once, even from the one that woke it. After this it waits
+// for its turn, and still gets the same share of the time. A real-time thread stays as it is.
+void WakeWithoutPreempting(std::thread::id thread);
+
 }  // namespace talvo

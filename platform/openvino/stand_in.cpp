@@ -94,7 +94,8 @@ void Combine(Layer& layer, Function function) {
   const OvTensor& second = layer.sources[1]->value;
   const OvTensor& longer = Count(first) == 1 ? second : first;
   const std::size_t count = Count(longer);
-  if (first.element_type != "f32" || second.element_type != "f32" || (Count(second) != count && Count(second) != 1))
+  if (first.element_type != "f32" || second.element_type != "f32" ||
+      (Count(second) != count && Count(second) != 1))
     throw Refusal("a sum or product of values that don't fit together");
   layer.memory.resize(count);
   const Floats a(first), b(second);
