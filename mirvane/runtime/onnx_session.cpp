@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "runtime/h5_utils.h"
+#include "runtime/onnx_check.h"
 #include "runtime/onnx_runtime_wrapper.h"
 #include "runtime/thread_count.h"
 
@@ -29,6 +30,7 @@ void OnnxSession::load(const InferenceContext& ctx, hid_t group) {
   const std::string provider = ChooseProvider(ctx, group);
   const int threads = ChooseThreads(ctx, group);
   NetworkBytes graph = loadOnnxModelGraph(group, "model_graph");
+  CheckNetwork(graph);
   environment_ = ONNXRuntimeWrapper::getEnv();
   session_ = std::make_unique<Ort::Session>(*environment_, graph.data(), std::string_view(graph).size(),
                                             ONNXRuntimeWrapper::getSessionOptions(provider, threads));

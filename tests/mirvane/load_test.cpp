@@ -48,6 +48,10 @@ TEST(Load, FindsTheModelOrTellsWhyNot) {
       {"broken.hdf5", "endless", "MODEL_LOAD_FAILED"},
       {"broken.hdf5", "bad_dimension", "MODEL_LOAD_FAILED"},
       {"broken.hdf5", "dataset_in_sequence", "MODEL_LOAD_FAILED"},
+      {"fetching.hdf5", "weights", "MODEL_LOAD_FAILED"},
+      {"fetching.hdf5", "constant", "MODEL_LOAD_FAILED"},
+      {"fetching.hdf5", "branch", "MODEL_LOAD_FAILED"},
+      {"fetching.hdf5", "memory", "MODEL_LOAD_FAILED"},
   };
   for (const auto& [file, key, result] : cases) EXPECT_EQ(Load(file, key), result) << file << " " << key;
 }

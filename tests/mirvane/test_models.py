@@ -1,5 +1,6 @@
 """Models for the voice converter: graphs of every kind of operator, sound and broken."""
 import h5py
+from onnx import TensorProto, helper
 
 from model_file import *
 from network import Value
@@ -27,6 +28,28 @@ write('broken.hdf5',
       model('endless', op('DynamicSequentialOp', link('/models/endless/model'))),
       model('bad_dimension', op('DynamicConcatOp', copy, copy, dim=2)),
       model('dataset_in_sequence', op('DynamicSequentialOp', copy, more=1)))
+
+
+def fetching(place, **where):
+    """A network that adds a number from outside itself, named at one of the places where a tensor can be."""
+    number = TensorProto(name='c', dims=[1], data_type=TensorProto.FLOAT, data_location=TensorProto.EXTERNAL)
+    for key, value in {**where, 'length': '4'}.items():
+        number.external_data.add(key=key, value=value)
+    x, y, c = (helper.make_tensor_value_info(name, TensorProto.FLOAT, None) for name in 'xyc')
+    constant = helper.make_node('Constant', [], ['c'], value=number)
+    branch = helper.make_graph([constant], 'branch', [], [c])
+    yes = helper.make_node('Constant', [], ['yes'], value=helper.make_tensor('', TensorProto.BOOL, [], [1]))
+    nodes = {'weights': [], 'constant': [constant],
+             'branch': [yes, helper.make_node('If', ['yes'], ['c'], then_branch=branch, else_branch=branch)]}[place]
+    graph = helper.make_graph(nodes + [helper.make_node('Add', ['x', 'c'], ['y'])], 'fetching', [x], [y],
+                              [] if nodes else [number])
+    whole = helper.make_model(graph, ir_version=8, opset_imports=[helper.make_opsetid('', 17)])
+    return op('OnnxRuntimeOp', model_graph=whole.SerializeToString())
+
+
+secret = 20 * '../' + 'etc/passwd'
+write('fetching.hdf5', *(model(place, fetching(place, location=secret)) for place in ('weights', 'constant', 'branch')),
+      model('memory', fetching('weights', location='*/_ORT_MEM_ADDR_/*', offset='4096')))
 
 # Sound graphs of every kind, and graphs whose results don't fit together. They are run with the block 1, 2, 3.
 negative = onnx(lambda x: -x)
