@@ -2,6 +2,8 @@
 #include <memory>
 #include <stdexcept>
 
+#include <malloc.h>
+
 #include "mirvane/mirvane.h"
 #include "models/bare_network.h"
 #include "models/noisy_speech.h"
@@ -49,17 +51,30 @@ void BM_MirvaneConvertBlock(benchmark::State& state) {
 }
 BENCHMARK(BM_MirvaneConvertBlock)->UseManualTime()->MinTime(2);
 
+// Making a session takes several times as long when its memory has to come from the system as when the
+// process still has that of the last one. Left to itself malloc() keeps it in one run and not in the next, so
+// here it is told: "reused:0" is a first load, "reused:1" one right after the end of another.
 void BM_MirvaneLoadModel(benchmark::State& state, const Model& model) {
+  const bool reused = state.range(0) != 0;
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  void (*const give_memory_back)() = [] { malloc_trim(0); };
+
   const std::string graph = model.Graph();
   const Ort::Env environment(ORT_LOGGING_LEVEL_WARNING);
   Ort::SessionOptions options;
   options.SetIntraOpNumThreads(1);
   SideBySide(
       state, [&] { model.Load(); },
-      [&] { const Ort::Session session(environment, graph.data(), graph.size(), options); });
+      [&] { const Ort::Session session(environment, graph.data(), graph.size(), options); },
+      reused ? nullptr : give_memory_back);
 }
-BENCHMARK_CAPTURE(BM_MirvaneLoadModel, suppressor, Suppressor())->UseManualTime()->MinTime(2);
-BENCHMARK_CAPTURE(BM_MirvaneLoadModel, voice, Voice())->UseManualTime()->MinTime(2);
+
+void BothWays(benchmark::internal::Benchmark* load) {
+  load->ArgName("reused")->DenseRange(0, 1)->UseManualTime()->MinTime(2);
+}
+BENCHMARK_CAPTURE(BM_MirvaneLoadModel, suppressor, Suppressor())->Apply(BothWays);
+BENCHMARK_CAPTURE(BM_MirvaneLoadModel, voice, Voice())->Apply(BothWays);
 
 }  // namespace
 }  // namespace talvo::nn

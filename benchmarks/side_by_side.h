@@ -14,9 +14,11 @@
 
 #include <benchmark/benchmark.h>
 
+// `prepare` runs before each turn of either, and is not measured.
 template <typename Ours, typename Bare>
-void SideBySide(benchmark::State& state, Ours ours, Bare bare) {
-  const auto seconds = [](auto& function) {
+void SideBySide(benchmark::State& state, Ours ours, Bare bare, void (*prepare)() = nullptr) {
+  const auto seconds = [&](auto& function) {
+    if (prepare) prepare();
     const auto start = std::chrono::steady_clock::now();
     function();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();

@@ -11,7 +11,7 @@ namespace talvo::nn {
 namespace {
 
 constexpr std::size_t kLargePage = 2 << 20;
-constexpr std::size_t kLargeNetwork = 2 * kLargePage;
+constexpr std::size_t kLargeNetwork = kLargePage / 2;
 
 std::size_t RoundUp(std::size_t number) {
   return (number + kLargePage - 1) / kLargePage * kLargePage;

@@ -1,7 +1,8 @@
 // Memory for the bytes of a network while it is being read and loaded.
 //
 // Large networks lie in large pages: a process gets memory page by page, and with the usual ones that takes
-// longer than reading the file.
+// longer than reading the file. Mapping the file instead is no faster, and would end the host when somebody
+// cuts the file short.
 #pragma once
 
 #include <cstddef>
