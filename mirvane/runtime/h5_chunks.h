@@ -1,9 +1,7 @@
 // Checks data that a file keeps in chunks, before HDF5 reads it.
 //
 // HDF5 takes memory for each chunk that there could be, whether the file has it or not: 12 KB on the disk can
-// ask for 20 GB. And it reads past the end of a packed chunk that holds less than it should.
-//
-// It knows gzip, shuffled bytes and checksums. What is packed in other ways passes unchecked.
+// ask for 20 GB. And it reads past the end of a packed chunk that holds less than it should (h5_filters.h).
 #pragma once
 
 #include <cstddef>

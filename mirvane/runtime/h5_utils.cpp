@@ -5,8 +5,8 @@
 #include <cstring>
 #include <optional>
 
+#include "h5_check/structure.h"
 #include "runtime/h5_chunks.h"
-#include "runtime/h5_structure.h"
 #include "runtime/h5_variable_text.h"
 #include "runtime/log.h"
 #include "runtime/release_assert.h"

@@ -8,7 +8,10 @@
 // answers is fine, as long as it answers. When it crashes, takes too long or too much memory, the program
 // ends there and leaves the file behind.
 //
-// Look first where it ended. In HDF5 itself? Then mirvane/runtime/h5_structure.h or h5_chunks.h lets
+// Whoever damages a file on purpose makes its checksums fit, so in this program nearly all of them do. A file
+// that was left behind may therefore be refused elsewhere: repeat the run by its seed.
+//
+// Look first where it ended. In HDF5 itself? Then mirvane/h5_check or mirvane/runtime/h5_chunks.h lets
 // something pass: refuse it there, and add the damage to mirvane/runtime/test_models.py.
 #include <algorithm>
 #include <chrono>
@@ -38,6 +41,9 @@ namespace {
 constexpr std::uintmax_t kLargestExample = 100'000;  // larger ones are slow and have nothing new
 constexpr unsigned kPatience = 30;                   // seconds for one file
 
+// The checksum that doesn't fit, counted from here on.
+std::size_t next_wrong_checksum = 0;
+
 struct Example {
   std::string file;
   std::vector<std::size_t> numbers;  // the places of those that belong to the structure
@@ -60,6 +66,12 @@ std::vector<std::size_t> FindNumbers(const std::string& file) {
   return places;
 }
 
+// The blocks of a heap have their checksums compared in another way, but only if its header asks for it.
+void DropHeapChecksums(std::string& file) {
+  for (std::size_t heap = 0; (heap = file.find("FRHP", heap)) != std::string::npos; ++heap)
+    file[heap + 9] &= ~0x02;
+}
+
 std::vector<Example> ReadExamples() {
   std::set<std::filesystem::path> paths;  // in the same order each time, so that a seed gives the same files
   for (const auto& entry : std::filesystem::recursive_directory_iterator(test::TestModel("")))
@@ -69,6 +81,7 @@ std::vector<Example> ReadExamples() {
   for (const auto& path : paths) {
     std::ifstream stream(path, std::ios::binary);
     std::string file(std::istreambuf_iterator<char>(stream), {});
+    DropHeapChecksums(file);
     std::vector<std::size_t> numbers = FindNumbers(file);
     examples.push_back({std::move(file), std::move(numbers)});
   }
@@ -173,6 +186,7 @@ int Run(std::chrono::seconds duration, std::uint32_t seed) {
   for (const auto end = std::chrono::steady_clock::now() + duration; std::chrono::steady_clock::now() < end;
        ++files) {
     std::ofstream(path, std::ios::binary) << vandal.Damaged(examples[vandal.Below(examples.size())]);
+    next_wrong_checksum = vandal.Below(1000);
     alarm(kPatience);
     loaded += TryEveryModel(path);
   }
@@ -186,6 +200,14 @@ int Run(std::chrono::seconds duration, std::uint32_t seed) {
 
 }  // namespace
 }  // namespace talvo::nn
+
+// Takes the place of the function with which HDF5 gets the two numbers that it compares.
+extern "C" __attribute__((visibility("default"), used)) herr_t H5F_get_checksums(  // NOLINT
+    const std::uint8_t*, std::size_t, std::uint32_t* stored, std::uint32_t* computed) {
+  if (stored) *stored = 0;
+  if (computed) *computed = talvo::nn::next_wrong_checksum-- == 0 ? 1 : 0;
+  return 0;
+}
 
 // HDF5 loses a few bytes when it refuses a file itself. AddressSanitizer looks for this name when it ends.
 extern "C" __attribute__((visibility("default"), used)) const char* __lsan_default_suppressions() {  // NOLINT

@@ -85,7 +85,7 @@ link = h5py.SoftLink
 def write(name, *trees):
     """Writes the merged trees as the model file `name`, a path from the current folder."""
     Path(name).parent.mkdir(parents=True, exist_ok=True)
-    with h5py.File(name, 'w') as file:
+    with _create(name) as file:
         _fill(file, _merged(*trees))
 
 
@@ -179,6 +179,10 @@ def _merged(*trees):
     return result
 
 
+def _create(name):
+    return h5py.File(name, 'w')
+
+
 def _fill(group, tree):
     for name, value in tree.items():
         if value is None:
@@ -190,8 +194,11 @@ def _fill(group, tree):
         elif isinstance(value, h5py.SoftLink):
             group[name] = value
         else:
-            array = as_array(value)
-            group.create_dataset(name, data=array, compression='gzip' if _shrinks(array) else None)
+            _add_dataset(group, name, as_array(value))
+
+
+def _add_dataset(group, name, array):
+    group.create_dataset(name, data=array, compression='gzip' if _shrinks(array) else None)
 
 
 def _shrinks(array):

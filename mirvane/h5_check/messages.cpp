@@ -1,10 +1,7 @@
-// See h5_messages.h.
-#include "runtime/h5_messages.h"
+// See messages.h.
+#include "h5_check/messages.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
-#include <stdexcept>
 
 namespace talvo::nn::h5 {
 namespace {
@@ -17,15 +14,21 @@ void CheckBits(Bytes& message, std::uint64_t bits) {
   Require(precision > 0 && offset + precision <= bits);
 }
 
-void CheckFloat(Bytes& message, std::uint64_t bits, std::uint64_t sign) {
+// HDF5 converts numbers of any form, but sizes its buffers for those that processors have: sign, exponent and
+// mantissa from the highest bit down, and the exponent counted from the middle of its range.
+void CheckFloat(Bytes& message, std::uint64_t bits, std::uint64_t details) {
   CheckBits(message, bits);
-  Require(sign < bits);
-  for (const std::uint64_t most : {32, 128}) {  // exponent and mantissa
-    const std::uint64_t position = message.Number(1);
-    const std::uint64_t size = message.Number(1);
-    Require(size > 0 && size <= most && position + size <= bits);
-  }
-  message.Take(4);
+  const std::uint64_t exponent_place = message.Number(1);
+  const std::uint64_t exponent_bits = message.Number(1);
+  Require(exponent_bits >= 4 && exponent_bits <= 15);
+  const std::uint64_t middle = (std::uint64_t{1} << (exponent_bits - 1)) - 1;
+  const std::uint64_t mantissa_place = message.Number(1);
+  const std::uint64_t mantissa_bits = message.Number(1);
+  Require(mantissa_bits > 0 && mantissa_bits <= middle && mantissa_place + mantissa_bits == exponent_place);
+  const std::uint64_t sign_place = details >> 8 & 0xff;
+  const bool bytes_in_pairs = details & 0x40;
+  Require(exponent_place + exponent_bits == sign_place && sign_place < bits && !bytes_in_pairs);
+  Require(message.Number(4) == middle);
 }
 
 void TakeName(Bytes& message, std::uint64_t version) {
@@ -35,8 +38,7 @@ void TakeName(Bytes& message, std::uint64_t version) {
 
 void CheckMember(Bytes& message, std::uint64_t version, std::uint64_t size, unsigned depth) {
   TakeName(message, version);
-  const std::uint64_t offset =
-      message.Number(version < 3 ? 4 : (static_cast<std::size_t>(std::bit_width(size)) + 7) / 8);
+  const std::uint64_t offset = message.Number(version < 3 ? 4 : WidthOf(size));
   std::uint64_t count = 1;
   if (version == 1) {
     const std::uint64_t rank = message.Number(1);
@@ -76,54 +78,35 @@ void CheckLayoutBefore3(Bytes message, Elements& elements) {
     message.Take(*elements.stored);
   } else if (kind == 2) {
     elements.in_chunks = true;
-    elements.chunk_tree = address;
+    elements.index = address;
     while (extents.size() > 0) elements.chunk.push_back(extents.Number(4));
   }
 }
 
+void CheckChunkLayout3(Bytes message, Elements& elements) {
+  const std::uint64_t dimensions = message.Number(1);
+  elements.index = message.Address();
+  for (std::uint64_t i = 0; i < dimensions; ++i) elements.chunk.push_back(message.Number(4));
+}
+
+void CheckChunkLayout4(Bytes message, Elements& elements) {
+  elements.single_chunk_is_filtered = message.Number(1) & 0x02;
+  const std::uint64_t dimensions = message.Number(1);
+  const std::uint64_t width = message.Number(1);
+  for (std::uint64_t i = 0; i < dimensions; ++i) elements.chunk.push_back(message.Number(width));
+  const std::uint64_t kind = message.Number(1);
+  Require(kind >= 1 && kind <= 5);
+  elements.index_kind = static_cast<IndexKind>(kind);
+  const std::size_t size_of_single = elements.single_chunk_is_filtered ? message.widths().length + 4 : 0;
+  const std::size_t settings[] = {0, size_of_single, 0, 1, 5, 6};
+  message.Take(settings[kind]);
+  elements.index = message.Address();
+}
+
 }  // namespace
-
-void Require(bool sound) {
-  if (!sound) throw std::runtime_error("Damaged hdf5 file");
-}
-
-void RefuseOtherFiles() {
-  throw std::runtime_error("Hdf5 file keeps data in other files");
-}
 
 void Know(bool known) {
   if (!known) throw Unknown();
-}
-
-std::uint64_t Product(std::uint64_t a, std::uint64_t b) {
-  std::uint64_t product = 0;
-  return __builtin_mul_overflow(a, b, &product) ? kNowhere : product;
-}
-
-Bytes Bytes::Take(std::uint64_t size) {
-  Require(size <= rest_.size());
-  const Bytes taken(rest_.substr(0, size), widths_);
-  rest_.remove_prefix(size);
-  return taken;
-}
-
-std::uint64_t Bytes::Number(std::size_t size) {
-  const Bytes bytes = Take(size);
-  std::uint64_t number = 0;
-  std::memcpy(&number, bytes.rest_.data(), std::min(size, sizeof number));
-  return number;
-}
-
-std::uint64_t Bytes::Address() {
-  const std::uint64_t address = Number(widths_.address);
-  const bool nowhere = widths_.address < 8 && address == (std::uint64_t{1} << 8 * widths_.address) - 1;
-  return nowhere ? kNowhere : address;
-}
-
-std::size_t Bytes::TextSize() const {
-  const std::size_t length = rest_.find('\0');
-  Require(length != std::string_view::npos);
-  return length + 1;
 }
 
 std::uint64_t CheckType(Bytes& message, unsigned depth) {
@@ -140,7 +123,7 @@ std::uint64_t CheckType(Bytes& message, unsigned depth) {
       CheckBits(message, 8 * size);
       break;
     case 1:
-      CheckFloat(message, 8 * size, details >> 8 & 0xff);
+      CheckFloat(message, 8 * size, details);
       break;
     case 2:  // time
       message.Take(2);
@@ -157,7 +140,8 @@ std::uint64_t CheckType(Bytes& message, unsigned depth) {
     case 8:
       Require(CheckEnumeration(message, version, details & 0xffff, depth) == size);
       break;
-    case 9:  // a list or text of any length
+    case 9:  // a list or text of any length; HDF5 takes this size for it, whatever the file says
+      Require(size == 8 + message.widths().address);
       CheckType(message, depth);
       break;
     case 10:
@@ -178,8 +162,14 @@ void CheckSpace(Bytes message, Elements& elements) {
   if (version == 1) message.Take(4);
   elements.rank = rank;
   elements.count = empty ? 0 : 1;
-  for (std::uint64_t i = 0; i < rank; ++i) elements.count = Product(elements.count, message.Length());
-  if (flags & 0x01) message.Take(rank * message.widths().length);
+  Bytes extents = message.Take(rank * message.widths().length);
+  Bytes limits = flags & 0x01 ? message.Take(extents.size()) : extents;
+  while (extents.size() > 0) {
+    const std::uint64_t extent = extents.Length();
+    elements.count = Product(elements.count, extent);
+    elements.largest.push_back(limits.Length());
+    Require(extent <= elements.largest.back());
+  }
 }
 
 void CheckFill(Bytes message, Elements& elements) {
@@ -215,15 +205,9 @@ void CheckLayout(Bytes message, Elements& elements) {
       if (address != kNowhere) elements.stored = size;
       break;
     }
-    case 2: {
+    case 2:
       elements.in_chunks = true;
-      if (version == 4) message.Take(1);
-      const std::uint64_t dimensions = message.Number(1);
-      const std::size_t size = version == 4 ? message.Number(1) : 4;
-      if (version == 3) elements.chunk_tree = message.Address();
-      for (std::uint64_t i = 0; i < dimensions; ++i) elements.chunk.push_back(message.Number(size));
-      break;
-    }
+      return version == 3 ? CheckChunkLayout3(message, elements) : CheckChunkLayout4(message, elements);
     case 3:
       RefuseOtherFiles();
     default:
@@ -248,11 +232,43 @@ void CheckFilters(Bytes message, Elements& elements) {
   elements.filters = (std::uint64_t{1} << count) - 1;
 }
 
+void CheckLength(std::uint64_t type, Bytes message) {
+  const Widths widths = message.widths();
+  switch (type) {
+    case 0x0a: {  // how a group is kept
+      message.Take(1);
+      const std::uint64_t flags = message.Number(1);
+      message.Take((flags & 0x01 ? 4 : 0) + (flags & 0x02 ? 4 : 0));
+      break;
+    }
+    case 0x0e:  // the time of the last change, in digits
+      message.Take(14);
+      break;
+    case 0x12:  // and in seconds
+      message.Take(8);
+      break;
+    case 0x13:  // the sizes of the nodes of trees
+      message.Take(7);
+      break;
+    case 0x16:  // how many links lead here
+      message.Take(5);
+      break;
+    case 0x17: {  // how free room is managed; the lists of it are read only by writers
+      const bool old = message.Number(1) == 0;
+      const std::uint64_t strategy = message.Number(1);
+      const bool has_lists = old ? strategy == 1 : message.Number(1) != 0;
+      message.Take(old ? widths.length : 2 * widths.length + 2 + widths.address);
+      if (has_lists) message.Take((old ? 6 : 12) * widths.address);
+    }
+  }
+}
+
 void CheckElements(const Elements& elements) {
   if (!elements.size || !elements.rank) return;
   Require(elements.fill_size >= *elements.size);
   if (elements.stored) Require(*elements.stored / *elements.size >= elements.count);
   if (!elements.in_chunks) return;
+  Require(*elements.rank > 0);
   Require(elements.chunk.size() == *elements.rank + 1 && elements.chunk.back() == *elements.size);
   Require(std::ranges::count(elements.chunk, 0) == 0);
 }

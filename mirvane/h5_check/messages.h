@@ -1,5 +1,5 @@
 // Checks single messages of the objects in an HDF5 file: what an object is, told in a few bytes each.
-// h5_structure.h is for the whole file.
+// structure.h is for the whole file.
 //
 // Every function throws std::runtime_error when the message is damaged, and Unknown when it has a version
 // that is not known here.
@@ -7,59 +7,35 @@
 
 #include <bitset>
 #include <cstdint>
-#include <limits>
 #include <optional>
-#include <string_view>
 #include <vector>
+
+#include "h5_check/bytes.h"
 
 namespace talvo::nn::h5 {
 
 struct Unknown {};
 
-void Require(bool sound);  // throws std::runtime_error
-void Know(bool known);     // throws Unknown
-[[noreturn]] void RefuseOtherFiles();
+void Know(bool known);  // throws Unknown
 
-// An address that stands for none.
-constexpr std::uint64_t kNowhere = std::numeric_limits<std::uint64_t>::max();
-
-// How many bytes an address and a length take in this file.
-struct Widths {
-  std::size_t address = 8;
-  std::size_t length = 8;
-};
-
-// A part of the file, taken from front to back. Numbers are little-endian.
-class Bytes {
- public:
-  explicit Bytes(std::string_view bytes, Widths widths = {}) : rest_(bytes), widths_(widths) {}
-
-  std::size_t size() const { return rest_.size(); }
-  const Widths& widths() const { return widths_; }
-
-  Bytes Take(std::uint64_t size);
-  std::uint64_t Number(std::size_t size);
-  std::uint64_t Address();
-  std::uint64_t Length() { return Number(widths_.length); }
-  // The size of the text that begins here, with its final NUL. There has to be one.
-  std::size_t TextSize() const;
-
- private:
-  std::string_view rest_;
-  Widths widths_;
-};
+// How the chunks of a dataset are found; the numbers are those in the file.
+enum class IndexKind { kOldTree, kSingleChunk, kOneAfterTheOther, kFixedArray, kGrowingArray, kTree };
 
 // What the messages of a dataset say about its elements.
 struct Elements {
   std::bitset<32> kinds;              // of messages that were there
   std::optional<std::uint64_t> size;  // of one
+  bool borrows_type = false;          // of another object
   std::optional<std::uint64_t> rank;
   std::uint64_t count = 0;
+  std::vector<std::uint64_t> largest;   // how far each extent may grow; kNowhere for no limit
   std::uint64_t fill_size = kNowhere;   // of the value that stands for those never written, if there is one
   std::optional<std::uint64_t> stored;  // bytes, when all are in one place
   bool in_chunks = false;               // otherwise
   std::vector<std::uint64_t> chunk;     // the extents of each, followed by the size of an element
-  std::uint64_t chunk_tree = kNowhere;
+  IndexKind index_kind = IndexKind::kOldTree;
+  std::uint64_t index = kNowhere;
+  bool single_chunk_is_filtered = false;
   std::uint64_t filters = 0;  // a bit for each
 };
 
@@ -71,11 +47,10 @@ void CheckFill(Bytes message, Elements& elements);
 void CheckOldFill(Bytes message, Elements& elements);
 void CheckLayout(Bytes message, Elements& elements);
 void CheckFilters(Bytes message, Elements& elements);
+// For the messages in which nothing can do harm but being too short.
+void CheckLength(std::uint64_t type, Bytes message);
 
 // Whether all of these fit together.
 void CheckElements(const Elements& elements);
-
-// The smaller of the product and kNowhere.
-std::uint64_t Product(std::uint64_t a, std::uint64_t b);
 
 }  // namespace talvo::nn::h5
