@@ -27,7 +27,10 @@ FractalHeap::FractalHeap(File& file, std::uint64_t address, std::size_t id_size)
   largest_object_ = header.Number(4);
   header.Length();
   const std::uint64_t huge_tree = header.Address();
-  header.Take(9 * widths.length + widths.address);  // free room and statistics
+  header.Take(6 * widths.length + widths.address);  // free room and statistics
+  // HDF5 would try to delete a tree without objects, fail, and from then on be unable to close the file.
+  Require(header.Length() > 0 || huge_tree == kNowhere);
+  header.Take(2 * widths.length);
   ReadTable(header);
 
   const std::size_t place_size = widths.address + widths.length;

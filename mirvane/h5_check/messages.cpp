@@ -250,9 +250,6 @@ void CheckLength(std::uint64_t type, Bytes message) {
     case 0x13:  // the sizes of the nodes of trees
       message.Take(7);
       break;
-    case 0x16:  // how many links lead here
-      message.Take(5);
-      break;
     case 0x17: {  // how free room is managed; the lists of it are read only by writers
       const bool old = message.Number(1) == 0;
       const std::uint64_t strategy = message.Number(1);

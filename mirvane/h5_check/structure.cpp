@@ -8,6 +8,7 @@
 #include "h5_check/file.h"
 #include "h5_check/fractal_heap.h"
 #include "h5_check/messages.h"
+#include "h5_check/object_header.h"
 #include "h5_check/trees.h"
 
 namespace talvo::nn {
@@ -37,7 +38,6 @@ class Structure {
  private:
   bool FindRoot();
   std::uint64_t CheckObject(std::uint64_t address);
-  Elements ReadObject(std::uint64_t address);
   void CheckMessage(std::uint64_t type, bool shared, Bytes message, Elements& elements);
   std::uint64_t CheckSharedType(Bytes message);
   void CheckAttribute(Bytes message);
@@ -57,7 +57,8 @@ class Structure {
 
 bool Structure::FindRoot() {
   if (!file_.FindSuperblock()) return false;
-  Bytes start = file_.Peek(8, 7);
+  Bytes start = file_.Read(0, 15);
+  start.Take(8);
   const std::uint64_t version = start.Number(1);
   if (version > 3) return false;
   if (version < 2) start.Take(4);
@@ -81,52 +82,13 @@ std::uint64_t Structure::CheckObject(std::uint64_t address) {
   const auto [object, is_new] = seen_.try_emplace(address, 0);
   if (!is_new) return object->second;
   Require(++depth_ < kDeepestType);
-  const Elements elements = ReadObject(address);
+  Elements elements;
+  for (const auto& [type, shared, bytes] : ReadMessages(file_, address))
+    CheckMessage(type, shared, bytes, elements);
   CheckElements(elements);
   if (elements.in_chunks && elements.size && elements.rank) CheckChunkIndex(file_, elements);
   --depth_;
   return object->second = elements.borrows_type ? 0 : elements.size.value_or(0);
-}
-
-// An object is a list of messages, which may be continued elsewhere, more than once.
-Elements Structure::ReadObject(std::uint64_t address) {
-  const Bytes start = file_.Peek(address, 40);
-  Bytes header = start;
-  const bool old = start.view().starts_with('\1');
-  std::size_t prefix_size = 8;  // of each message
-  std::vector<Bytes> parts;
-  if (old) {
-    header.Take(8);
-    parts.push_back(file_.Read(address + 16, header.Number(4)));
-  } else {
-    header.Expect("OHDR\x02");
-    const std::uint64_t flags = header.Number(1);
-    prefix_size = flags & 0x04 ? 6 : 4;
-    header.Take((flags & 0x20 ? 16 : 0) + (flags & 0x10 ? 4 : 0));
-    const std::uint64_t size = header.Number(std::size_t{1} << (flags & 3));
-    parts.push_back(file_.Read(address + start.size() - header.size(), size));
-  }
-
-  Elements elements;
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    Bytes messages = parts[i];
-    Require(messages.size() == 0 || messages.size() >= prefix_size);
-    while (messages.size() >= prefix_size) {
-      Bytes prefix = messages.Take(prefix_size);
-      const std::uint64_t type = prefix.Number(old ? 2 : 1);
-      Bytes message = messages.Take(prefix.Number(2));
-      if (type == 0x10) {
-        const std::uint64_t next = message.Address();
-        const std::uint64_t size = message.Length();
-        const std::uint64_t frame = old ? 0 : 4;  // a signature and a checksum, which HDF5 checks itself
-        Require(size >= 2 * frame);
-        parts.push_back(file_.Read(next + frame, size - 2 * frame));
-      } else {
-        CheckMessage(type, prefix.Number(1) & 0x02, message, elements);
-      }
-    }
-  }
-  return elements;
 }
 
 void Structure::CheckMessage(std::uint64_t type, bool shared, Bytes message, Elements& elements) try {

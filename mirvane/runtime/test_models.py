@@ -131,6 +131,7 @@ damage('members_nowhere', (tree + 32, (1 << 64) - 1, 8))
 damage('root_at_the_end', (64, len(whole) - 1, 8))
 damage('text_of_one_byte', (whole.index(b'\x19\x01\x01\0\x10') + 4, 1, 4))
 damage('exponent_of_one_bit', (whole.index(b'\x34\x0b\0\x34') + 1, 1, 1))
+damage('message_marked_unasked', (number_at(more_messages) + 4, 0x20, 1))
 damage('messages_of_one_byte', (more_messages + 8, 1, 8))
 damage('chunks_without_extents', (whole.index(b'\x03\x02\x02') + 2, 0, 1))
 
@@ -141,17 +142,21 @@ with h5py.File('whole.hdf5', 'w', libver='latest') as file:
     file.create_dataset('text', data=np.zeros(90, np.uint8), chunks=(9,), maxshape=(None,))
     for i in range(9):
         file[f'link {i}'] = file['text']
+    file['table'].attrs['late'] = np.bytes_(b'in a continuation'.ljust(500))
+    file['text'].attrs['huge'] = np.zeros(9000)
 whole = Path('whole.hdf5').read_bytes()
 heap, tree, leaf, fixed, growing = map(whole.index, (b'FRHP', b'BTHD', b'BTLF', b'FAHD', b'EAHD'))
 
 damage('heap_without_width', (heap + 110, 0, 2))
 damage('heap_smaller_than_its_blocks', (heap + 128, 10, 2))
+damage('tree_of_no_huge_objects', (whole.index(b'FRHP', heap + 1) + 86, 0, 8))
 damage('records_without_size', (tree + 10, 0, 2))
 damage('nodes_of_gigabytes', (tree + 6, (1 << 32) - 1, 4))
 damage('more_records_than_room', (tree + 24, 60000, 2))
 damage('links_cut_short', *((leaf + 15 + 11 * i, 3, 2) for i in range(11)))
 damage('array_shorter_than_its_dataset', (fixed + 6, 0, 1), (fixed + 8, 1, 8))
 damage('runs_without_length', (growing + 7, 1, 1), (growing + 9, 0, 1))
+Path('damaged/wrong_checksum.hdf5').write_bytes(whole.replace(b'in a continuation', b'IN A CONTINUATION'))
 
 # Files whose structure is sound, but not what their chunks hold.
 

@@ -5,8 +5,8 @@
 //
 // It takes the generator's example files, changes a few bytes and numbers, mostly of the structure that HDF5
 // follows, loads each into every kind of model and gives it something to work on. Whatever the library
-// answers is fine, as long as it answers. When it crashes, takes too long or too much memory, the program
-// ends there and leaves the file behind.
+// answers is fine, as long as it answers. When it crashes, takes too long or too much memory, or leaves the
+// file open, the program ends there and leaves the file behind.
 //
 // Whoever damages a file on purpose makes its checksums fit, so in this program nearly all of them do. A file
 // that was left behind may therefore be refused elsewhere: repeat the run by its seed.
@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -32,6 +33,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include "h5_check/checksum.h"
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
 
@@ -47,6 +49,7 @@ std::size_t next_wrong_checksum = 0;
 struct Example {
   std::string file;
   std::vector<std::size_t> numbers;  // the places of those that belong to the structure
+  std::vector<std::pair<std::size_t, std::size_t>> summed;  // start and end of what our own check sums up
 };
 
 std::uint64_t NumberAt(const std::string& file, std::size_t place) {
@@ -66,6 +69,23 @@ std::vector<std::size_t> FindNumbers(const std::string& file) {
   return places;
 }
 
+std::uint32_t SumOf(const std::string& file, std::size_t start, std::size_t end) {
+  return h5::Checksum(std::string_view(file).substr(start, end - start));
+}
+
+// The continuations of objects; each ends where its checksum stands.
+std::vector<std::pair<std::size_t, std::size_t>> FindSummed(const std::string& file) {
+  std::vector<std::pair<std::size_t, std::size_t>> summed;
+  for (std::size_t start = 0; (start = file.find("OCHK", start)) != std::string::npos; ++start) {
+    for (std::size_t end = start; end + sizeof(std::uint64_t) <= file.size(); ++end) {
+      if (static_cast<std::uint32_t>(NumberAt(file, end)) != SumOf(file, start, end)) continue;
+      summed.emplace_back(start, end);
+      break;
+    }
+  }
+  return summed;
+}
+
 // The blocks of a heap have their checksums compared in another way, but only if its header asks for it.
 void DropHeapChecksums(std::string& file) {
   for (std::size_t heap = 0; (heap = file.find("FRHP", heap)) != std::string::npos; ++heap)
@@ -82,8 +102,7 @@ std::vector<Example> ReadExamples() {
     std::ifstream stream(path, std::ios::binary);
     std::string file(std::istreambuf_iterator<char>(stream), {});
     DropHeapChecksums(file);
-    std::vector<std::size_t> numbers = FindNumbers(file);
-    examples.push_back({std::move(file), std::move(numbers)});
+    examples.push_back({file, FindNumbers(file), FindSummed(file)});
   }
   return examples;
 }
@@ -102,6 +121,10 @@ class Vandal {
       } else {
         ChangeByte(file[Below(8) == 0 ? Below(file.size()) : std::min(place + Below(16), file.size() - 1)]);
       }
+    }
+    for (const auto& [start, end] : example.summed) {
+      const std::uint32_t sum = SumOf(file, start, end);
+      std::memcpy(&file[end], &sum, sizeof sum);
     }
     if (Below(32) == 0) file.resize(Below(file.size()) + 1);
     return file;
@@ -189,6 +212,8 @@ int Run(std::chrono::seconds duration, std::uint32_t seed) {
     next_wrong_checksum = vandal.Below(1000);
     alarm(kPatience);
     loaded += TryEveryModel(path);
+    // What HDF5 couldn't close makes it crash when the host ends.
+    if (H5Fget_obj_count(H5F_OBJ_ALL, H5F_OBJ_ALL) != 0) std::abort();
   }
   std::filesystem::remove(path);
   rusage usage{};
