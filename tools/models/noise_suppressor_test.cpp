@@ -87,6 +87,9 @@ TEST(NoiseSuppressor, RecoversFromSamplesThatAreNoNumbers) {
 }
 
 TEST(NoiseSuppressor, NeedsLessThanATwentiethOfOneCore) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the time would be the sanitizer's";
+#endif
   const std::vector<float> sound = NoisySpeech(Noise::White, 15).both;
   const std::clock_t start = std::clock();
   Convert(sound, 20 * kMillisecond);
