@@ -86,10 +86,10 @@ TEST_F(VoiceConverterLocalTest, TheWorkerLetsThePushEndWhenThereIsNoOtherCore) {
   const support::OneCore one_core;
   std::atomic<bool> pushing = false;
   std::atomic<int> interruptions = 0;
-  Semaphore converted;
+  support::Received<bool> converted;
   model.before_block = [&] {
     interruptions += pushing;
-    converted.Post();
+    converted.Add(true);
   };
   Load(20);
   for (int i = 0; i < kPushes; ++i) {
@@ -98,7 +98,10 @@ TEST_F(VoiceConverterLocalTest, TheWorkerLetsThePushEndWhenThereIsNoOtherCore) {
     pushing = true;
     Push(320);
     pushing = false;
-    converted.Wait();
+    if (!converted.AwaitValue(true, i + 1)) {
+      ADD_FAILURE() << "no block was converted";
+      break;
+    }
   }
   converter.UnloadModel();
   EXPECT_LT(interruptions, kPushes * 4 / 5);

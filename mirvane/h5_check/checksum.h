@@ -6,6 +6,8 @@
 
 namespace talvo::nn::h5 {
 
+constexpr std::uint64_t kChecksumSize = 4;
+
 std::uint32_t Checksum(std::string_view bytes);
 
 }  // namespace talvo::nn::h5

@@ -2,14 +2,12 @@
 #include "h5_check/chunk_index.h"
 
 #include <algorithm>
-#include <bit>
 
+#include "h5_check/checksum.h"
 #include "h5_check/trees.h"
 
 namespace talvo::nn::h5 {
 namespace {
-
-constexpr std::uint64_t kChecksumSize = 4;
 
 // The form of arrays, in entries. A file tells it, but HDF5 lets no writer choose another.
 constexpr std::uint64_t kPageBits = 10;
@@ -29,7 +27,7 @@ class ChunkIndex {
       : file_(file), elements_(elements), address_size_(file.widths().address) {
     for (const std::uint64_t extent : elements.chunk) chunk_size_ = Product(chunk_size_, extent);
     Require(chunk_size_ < std::uint64_t{1} << 32);
-    const std::uint64_t size_width = 1 + (std::bit_width(chunk_size_) + 7) / 8;
+    const std::uint64_t size_width = 1 + WidthOf(chunk_size_);
     entry_size_ = address_size_ + (filtered() ? size_width + 4 : 0);
   }
 
@@ -120,8 +118,8 @@ class ChunkIndex {
     const std::uint64_t pointers = 2 * (kFewestRuns - 1) + kLevels - kLevelsInRoot;
     Bytes root = ReadPart(address, "EAIB", start_size + pointers * address_size_);
     root.Take(start_size);
-    const std::uint64_t owner_size =
-        address_size_ + kMostEntryBits / 8;  // the header, and the place in the array
+    // Lists and runs begin with the address of the header and their place in the array.
+    const std::uint64_t owner_size = address_size_ + kMostEntryBits / 8;
     for (unsigned level = 0; level < kLevels; ++level) {
       const std::uint64_t runs = std::uint64_t{1} << level / 2;
       const std::uint64_t length = kShortestRun << (level + 1) / 2;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "h5_check/checksum.h"
 #include "h5_check/trees.h"
 
 namespace talvo::nn::h5 {
@@ -57,7 +58,8 @@ void FractalHeap::ReadTable(Bytes header) {
   const std::uint64_t rows = header.Number(2);
   Require(rows <= RowsOf(whole));
   if (root == kNowhere) return;
-  rows == 0 ? ReadObjects(root, 0, first_size_) : ReadRows(root, 0, rows);
+  if (rows == 0) return ReadObjects(root, 0, first_size_);
+  ReadRows(root, 0, rows);
 }
 
 // Returns what follows the header.
@@ -72,7 +74,7 @@ Bytes FractalHeap::ReadBlock(std::uint64_t address, std::string_view signature, 
 
 void FractalHeap::ReadObjects(std::uint64_t address, std::uint64_t offset, std::uint64_t size) {
   const Bytes objects = ReadBlock(address, "FHDB", offset, size);
-  Require(objects.size() > 4);  // there may be a checksum
+  Require(objects.size() > kChecksumSize);  // there may be one
   blocks_.emplace(offset + size - objects.size(), objects);
   untaken_ += objects.size();
 }
@@ -82,10 +84,9 @@ void FractalHeap::ReadRows(std::uint64_t address, std::uint64_t offset, std::uin
   Bytes children = ReadBlock(address, "FHIB", offset, size);
   for (std::uint64_t i = 0; i < rows * width_; ++i) {
     const std::uint64_t child_size = first_size_ << (std::max<std::uint64_t>(i / width_, 1) - 1);
-    if (const std::uint64_t child = children.Address(); child != kNowhere) {
-      child_size <= largest_size_ ? ReadObjects(child, offset, child_size)
-                                  : ReadRows(child, offset, RowsOf(child_size));
-    }
+    const std::uint64_t child = children.Address();
+    if (child != kNowhere && child_size <= largest_size_) ReadObjects(child, offset, child_size);
+    if (child != kNowhere && child_size > largest_size_) ReadRows(child, offset, RowsOf(child_size));
     offset += child_size;
   }
 }

@@ -14,7 +14,7 @@ class FractalHeap {
   // Reads and checks all its blocks. The identifiers have to be of that size.
   FractalHeap(File& file, std::uint64_t address, std::size_t id_size);
 
-  // The object of that identifier. Each can be had once.
+  // The object of that identifier. All that are taken together may be no more than the heap holds.
   Bytes Take(Bytes id);
 
  private:

@@ -8,7 +8,6 @@ namespace {
 
 constexpr std::uint64_t kContinuation = 0x10;
 constexpr std::uint64_t kLinkCount = 0x16;
-constexpr std::uint64_t kChecksumSize = 4;
 
 // Older files have no signatures and checksums here, and longer fields.
 struct Form {

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <string>
 
+#include "h5_check/bytes.h"
 #include "runtime/h5_filters.h"
 #include "runtime/h5_id.h"
 
@@ -32,7 +33,7 @@ bool HaveRoom(const std::vector<hsize_t>& chunk, const std::vector<hsize_t>& ext
   std::size_t size = element_size;
   std::size_t notes = kMemoryOfChunk;
   for (std::size_t i = 0; i < chunk.size(); ++i) {
-    const hsize_t pieces = (extents[i] - 1) / chunk[i] + 1;
+    const hsize_t pieces = Pieces(extents[i], chunk[i]);
     if (chunk[i] > most / size || pieces > most / notes) return false;
     size *= chunk[i];
     notes *= pieces;

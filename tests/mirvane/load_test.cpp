@@ -48,12 +48,19 @@ TEST(Load, FindsTheModelOrTellsWhyNot) {
       {"broken.hdf5", "endless", "MODEL_LOAD_FAILED"},
       {"broken.hdf5", "bad_dimension", "MODEL_LOAD_FAILED"},
       {"broken.hdf5", "dataset_in_sequence", "MODEL_LOAD_FAILED"},
-      {"fetching.hdf5", "weights", "MODEL_LOAD_FAILED"},
-      {"fetching.hdf5", "constant", "MODEL_LOAD_FAILED"},
-      {"fetching.hdf5", "branch", "MODEL_LOAD_FAILED"},
-      {"fetching.hdf5", "memory", "MODEL_LOAD_FAILED"},
   };
   for (const auto& [file, key, result] : cases) EXPECT_EQ(Load(file, key), result) << file << " " << key;
+}
+
+// ONNX Runtime refuses some of these by itself, with the same code; the log tells that it never saw them.
+TEST(Load, RefusesNetworksThatFetchValuesFromElsewhere) {
+  for (const char* key : {"weights", "constant", "branch", "memory"}) {
+    testing::internal::CaptureStderr();
+    const std::string result = Load("fetching.hdf5", key);
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(result, "MODEL_LOAD_FAILED") << key;
+    EXPECT_NE(log.find("the network keeps values outside itself"), std::string::npos) << key;
+  }
 }
 
 // Standard error belongs to the host. Our log goes there too, but no stack of HDF5's own.

@@ -32,17 +32,18 @@ write('broken.hdf5',
 
 def fetching(place, **where):
     """A network that adds a number from outside itself, named at one of the places where a tensor can be."""
-    number = TensorProto(name='c', dims=[1], data_type=TensorProto.FLOAT, data_location=TensorProto.EXTERNAL)
+    number = TensorProto(name='c', dims=[4], data_type=TensorProto.UINT8, data_location=TensorProto.EXTERNAL)
     for key, value in {**where, 'length': '4'}.items():
         number.external_data.add(key=key, value=value)
-    x, y, c = (helper.make_tensor_value_info(name, TensorProto.FLOAT, None) for name in 'xyc')
+    x, y = (helper.make_tensor_value_info(name, TensorProto.FLOAT, None) for name in 'xy')
+    c = helper.make_tensor_value_info('c', TensorProto.UINT8, None)
     constant = helper.make_node('Constant', [], ['c'], value=number)
     branch = helper.make_graph([constant], 'branch', [], [c])
     yes = helper.make_node('Constant', [], ['yes'], value=helper.make_tensor('', TensorProto.BOOL, [], [1]))
     nodes = {'weights': [], 'constant': [constant],
              'branch': [yes, helper.make_node('If', ['yes'], ['c'], then_branch=branch, else_branch=branch)]}[place]
-    graph = helper.make_graph(nodes + [helper.make_node('Add', ['x', 'c'], ['y'])], 'fetching', [x], [y],
-                              [] if nodes else [number])
+    adding = [helper.make_node('Cast', ['c'], ['f'], to=TensorProto.FLOAT), helper.make_node('Add', ['x', 'f'], ['y'])]
+    graph = helper.make_graph(nodes + adding, 'fetching', [x], [y], [] if nodes else [number])
     whole = helper.make_model(graph, ir_version=8, opset_imports=[helper.make_opsetid('', 17)])
     return op('OnnxRuntimeOp', model_graph=whole.SerializeToString())
 

@@ -180,6 +180,7 @@ def _merged(*trees):
 
 
 def _create(name):
+    """tests/fuzz replaces this and _add_dataset() to get the same files in other forms."""
     return h5py.File(name, 'w')
 
 

@@ -132,7 +132,8 @@ TEST(Logout, EndsTheSessionWithTheNewestToken) {
   auto logout = std::async([&] { return client.log_out(); });
   gate.open();
   ASSERT_TRUE(logout.get());
-  EXPECT_THAT(client.server.requests().back().body, HasSubstr(client.account.renewed_access_token));
+  // Not the last request: that of a heartbeat which the logout has cut off may arrive later.
+  EXPECT_THAT(client.server.wait_for(kIdentityLogout).body, HasSubstr(client.account.renewed_access_token));
 }
 
 // A login that is stopped at any of its requests leaves something that a logout can clear, or nothing.
