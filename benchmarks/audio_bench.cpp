@@ -11,12 +11,12 @@
 #include <thread>
 #include <vector>
 
-#include "audio/passthrough_converter.h"
-#include "audio/raw_audio_processor.h"
-#include "audio/semaphore.h"
+#include "audio/converter/passthrough_converter.h"
+#include "audio/frames/raw_audio_processor.h"
 #include "common/threads.h"
 #include "models/bare_network.h"
 #include "models/test_models.h"
+#include "samples/semaphore.h"
 #include "side_by_side.h"
 #include "support/one_core.h"
 #include "support/thread_cost.h"

@@ -1,14 +1,14 @@
 # talvo_folder([DEPENDS targets...] [THREADS])
 #
 # Declares the code of the current folder: every *.cpp becomes part of a static library named after the
-# folder (engine/audio is engine_audio, cloud/src/user/v3 is cloud_user_v3), and every *_test.cpp part of
-# a test program beside it (engine_audio_test). New files are picked up by themselves. THREADS marks
+# folder (engine/samples is engine_samples, cloud/src/user/v3 is cloud_user_v3), and every *_test.cpp part of
+# a test program beside it (engine_samples_test). New files are picked up by themselves. THREADS marks
 # tests that start threads: they also run under ThreadSanitizer.
 #
 # A *_realtime_test.cpp feeds sound at the pace at which it is spoken. Such tests are a program of their own,
 # and while one runs, no other test does: on a crowded machine they would hear gaps.
 #
-# A folder's headers are included from the root of its half: engine/audio/ring.h is "audio/ring.h",
+# A folder's headers are included from the root of its half: engine/samples/ring.h is "samples/ring.h",
 # cloud/src/utils/json.h is "utils/json.h", tests/support/x.h is "support/x.h".
 include(GoogleTest)
 

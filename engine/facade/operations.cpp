@@ -2,7 +2,7 @@
 #include <exception>
 #include <utility>
 
-#include "audio/remote_sdk_wrapper.h"
+#include "audio/remote/remote_sdk_wrapper.h"
 #include "common/log.h"
 #include "facade/ending.h"
 #include "facade/sdk_impl.h"

@@ -10,7 +10,7 @@
 
 #include <spdlog/sinks/sink.h>
 
-#include "audio/remote_sdk_wrapper.h"
+#include "audio/remote/remote_sdk_wrapper.h"
 #include "common/log.h"
 #include "facade/cloud_sdk_wrapper.h"
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "control/catalogue/model_params.h"
+#include "catalogue/model_params.h"
 
 namespace talvo {
 namespace {

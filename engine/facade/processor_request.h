@@ -4,7 +4,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "audio/audio_processor_attributes.h"
+#include "audio/frames/audio_processor_attributes.h"
 #include "facade/cloud_sdk_wrapper.h"
 #include "facade/user_session.h"
 #include "talvo/processor.h"

@@ -5,7 +5,7 @@
 #include <functional>
 #include <utility>
 
-#include "audio/raw_audio_processor.h"
+#include "audio/frames/raw_audio_processor.h"
 #include "common/uuid.h"
 #include "facade/ending.h"
 

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <vector>
 
-#include "audio/audio_processor_attributes.h"
-#include "control/metering/raw_usage.h"
+#include "audio/frames/audio_processor_attributes.h"
+#include "metering/raw_usage.h"
 #include "talvo/init_params.h"
 #include "talvo/processor.h"
 

@@ -14,7 +14,6 @@
 #include "common/dispatcher.h"
 #include "common/threads.h"
 #include "common/timers.h"
-#include "control/metering/raw_usage.h"
 #include "facade/cloud_sdk_wrapper.h"
 #include "facade/gate.h"
 #include "facade/next_event.h"
@@ -22,6 +21,7 @@
 #include "facade/processor_request.h"
 #include "facade/processors.h"
 #include "facade/user_session.h"
+#include "metering/raw_usage.h"
 #include "talvo/sdk.h"
 
 namespace talvo {

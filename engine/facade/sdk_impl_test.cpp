@@ -10,7 +10,7 @@
 #include <future>
 #include <thread>
 
-#include "audio/remote_sdk_wrapper.h"
+#include "audio/remote/remote_sdk_wrapper.h"
 #include "facade/ending.h"
 #include "facade/mock_cloud.h"
 #include "models/test_models.h"

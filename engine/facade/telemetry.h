@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "common/machine_info.h"
-#include "control/metering/raw_usage.h"
+#include "metering/raw_usage.h"
 
 namespace talvo::telemetry_helpers {
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "audio/remote_sdk_wrapper.h"
+#include "audio/remote/remote_sdk_wrapper.h"
 
 namespace talvo {
 namespace {

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "user/v3/connected_client.h"
+#include "user/v3/test_fixture.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "support/log_of.h"
-#include "user/v3/connected_client.h"
+#include "user/v3/test_fixture.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "loopback/demo_account.h"
-#include "user/v3/records/read_record.h"
+#include "user/v3/records/test_reading.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "loopback/token.h"
-#include "user/v3/records/read_record.h"
+#include "user/v3/records/test_reading.h"
 #include "utils/text/url_encoding.h"
 
 namespace talvo_sdk::user::v3 {

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "user/v3/records/read_record.h"
+#include "user/v3/records/test_reading.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {

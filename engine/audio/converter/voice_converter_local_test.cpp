@@ -1,0 +1,227 @@
+// The converter's threads, with a model that does what the test wants. Real models are in
+// raw_audio_processor_realtime_test.cpp.
+#include "audio/converter/voice_converter_local.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "models/test_models.h"
+#include "support/event.h"
+#include "support/one_core.h"
+#include "support/received.h"
+
+namespace talvo {
+namespace {
+
+using ::testing::Each;
+
+struct FakeModel final : nn::IVoiceConverter {
+  nn::Result<void> LoadUnifiedModel(const std::string& path, const std::string& key) override {
+    return LoadUnifiedModel(path, key, nullptr, nullptr);
+  }
+  nn::Result<void> LoadUnifiedModel(const std::string&, const std::string& key,
+                                    const nn::SpeakerEmbeddingInfo*, const nn::LoadModelOptions*) override {
+    if (key == "missing") return nn::ErrorCode::MODEL_KEY_NOT_FOUND;
+    return {};
+  }
+  nn::Result<void> UnloadModel() override { return {}; }
+  nn::Result<void> ProcessSamples(std::vector<float>& samples) override {
+    if (before_block) before_block();
+    if (samples.size() > longest) return nn::ErrorCode::INVALID_ARGUMENT;
+    for (float& sample : samples) sample *= 0.5F;
+    samples.resize(samples.size() * out_rate / in_rate, samples.front());
+    return {};
+  }
+  nn::Result<void> SetMaxBufferSize(std::uint16_t size) override {
+    longest = size;
+    return {};
+  }
+  nn::Result<std::uint32_t> GetInputFrequency() override { return in_rate; }
+  nn::Result<std::uint32_t> GetOutputFrequency() override { return out_rate; }
+  nn::Result<std::uint32_t> GetLookAhead() override { return 0U; }
+
+  std::uint32_t in_rate = 16000, out_rate = 16000;
+  std::size_t longest = 800;
+  std::function<void()> before_block;
+};
+
+struct Fixture {
+  explicit Fixture(std::unique_ptr<FakeModel> fake = std::make_unique<FakeModel>())
+      : model(*fake), converter(DeviceType::Microphone, std::move(fake)) {}
+
+  void Load(int block_ms, std::string key = "snc_model") {
+    converter.LoadUnifiedModel(
+        ModelLoadConfig::ForModel(DeviceType::Microphone, ModelType::NoiseCancellation, block_ms, true,
+                                  {.file = test::TestModel("no_wishes.hdf5"), .key = std::move(key)}));
+  }
+  void Push(std::size_t count, bool synth_enabled = true) {
+    converter.ProcessSamples(synth_enabled, std::vector<float>(count, 1));
+  }
+  // Waits for so many converted samples.
+  std::vector<float> Fetch(std::size_t count) {
+    std::vector<float> out(count);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!converter.GetProcessedSamples(true, out)) {
+      if (std::chrono::steady_clock::now() > deadline) {
+        ADD_FAILURE() << "no sound came";
+        break;
+      }
+      std::this_thread::yield();
+    }
+    return out;
+  }
+
+  FakeModel& model;
+  VoiceConverterLocal converter;
+};
+
+struct VoiceConverterLocalTest : ::testing::Test, Fixture {};
+
+// The audio thread's time may run out during a push, the more often the busier the machine is. A worker that
+// takes the core when it is woken interrupts them all.
+TEST_F(VoiceConverterLocalTest, TheWorkerLetsThePushEndWhenThereIsNoOtherCore) {
+  constexpr int kPushes = 100;
+  const support::OneCore one_core;
+  std::atomic<bool> pushing = false;
+  std::atomic<int> interruptions = 0;
+  support::Received<bool> converted;
+  model.before_block = [&] {
+    interruptions += pushing;
+    converted.Add(true);
+  };
+  Load(20);
+  for (int i = 0; i < kPushes; ++i) {
+    const auto end_of_own_work = std::chrono::steady_clock::now() + std::chrono::milliseconds(1);
+    while (std::chrono::steady_clock::now() < end_of_own_work) continue;
+    pushing = true;
+    Push(320);
+    pushing = false;
+    if (!converted.AwaitValue(true, i + 1)) {
+      ADD_FAILURE() << "no block was converted";
+      break;
+    }
+  }
+  converter.UnloadModel();
+  EXPECT_LT(interruptions, kPushes * 4 / 5);
+}
+
+TEST_F(VoiceConverterLocalTest, ConvertsWholeBlocks) {
+  model.in_rate = 8000;
+  model.out_rate = 48000;
+  Load(20);
+  Push(159);
+  Push(170);  // two blocks of 160 and a rest
+  const std::vector<float> out = Fetch(2 * 960);
+  EXPECT_EQ(out.size(), 2U * 960);
+  EXPECT_THAT(out, Each(0.5F));
+  std::vector<float> more(1);
+  EXPECT_FALSE(converter.GetProcessedSamples(true, more));
+}
+
+TEST_F(VoiceConverterLocalTest, GivesTheModelBlocksOfAnyLength) {
+  model.in_rate = model.out_rate = 48000;
+  Load(100);
+  Push(4800);
+  EXPECT_THAT(Fetch(4800), Each(0.5F));
+}
+
+TEST_F(VoiceConverterLocalTest, GivesTheOriginalBackWhileConversionIsOff) {
+  model.in_rate = 8000;
+  model.out_rate = 48000;
+  Load(20);
+  Push(1000, false);
+  std::vector<float> out(960);
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(converter.GetProcessedSamples(false, out));
+  EXPECT_NEAR(out.back(), 1, 1e-2);
+  out.assign(1025, 9);  // no whole number of samples makes so many
+  EXPECT_TRUE(converter.GetProcessedSamples(false, out));
+  EXPECT_THAT(out, Each(0));
+  out.resize(4800);
+  EXPECT_FALSE(converter.GetProcessedSamples(false, out));
+}
+
+TEST_F(VoiceConverterLocalTest, ASlowModelHoldsNobodyUp) {
+  support::Event go_on;
+  model.before_block = [&] { go_on.wait(); };
+  Load(20);
+  for (int i = 0; i < 100; ++i) Push(320);  // two seconds of sound: most of it doesn't fit
+  go_on.set();
+  EXPECT_THAT(Fetch(320 * 20), Each(0.5F));
+  converter.UnloadModel();
+}
+
+TEST_F(VoiceConverterLocalTest, CatchesUpAfterAStall) {
+  support::Received<std::size_t> blocks;
+  model.before_block = [&] { blocks.Add(320); };
+  Load(20);
+  std::size_t frame = 0;
+  const auto push = [&] {
+    converter.ProcessSamples(true, std::vector<float>(320, static_cast<float>(frame++)));
+  };
+  while (frame < 25) push();  // half a second at once
+  float delay = 0;
+  while (frame < 200) {
+    blocks.Await(frame);  // the worker keeps up from now on
+    push();
+    delay = static_cast<float>(frame) - 2 * Fetch(320).at(0);
+  }
+  EXPECT_LE(delay, 10);  // frames; the stall has made it 25
+  converter.UnloadModel();
+}
+
+TEST_F(VoiceConverterLocalTest, MakesOneGapOfManyShortOnes) {
+  support::Received<int> blocks;
+  model.before_block = [&] { blocks.Add(0); };
+  Load(20);
+  std::vector<float> out(40);  // a quarter of the shortest gap
+  EXPECT_FALSE(converter.GetProcessedSamples(true, out));
+  Push(640);
+  blocks.Await(2);  // the first one is ready
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(converter.GetProcessedSamples(true, out));
+  for (int i = 0; i < 8; ++i) EXPECT_TRUE(converter.GetProcessedSamples(true, out));
+  converter.UnloadModel();
+}
+
+TEST_F(VoiceConverterLocalTest, KeepsItsModelWhenItRefusesAnother) {
+  Load(20);
+  const auto translation = ModelLoadConfig::ForLanguageTranslation(DeviceType::Microphone, 20, true, {});
+  EXPECT_THROW(converter.LoadUnifiedModel(translation), std::runtime_error);
+  EXPECT_THROW(converter.LoadUnifiedModel({}), std::runtime_error);
+  Push(320);
+  EXPECT_THAT(Fetch(320), Each(0.5F));
+
+  EXPECT_THROW(Load(1000), nn::Exception);  // longer than what the rings hold
+  EXPECT_THROW(Load(20, "missing"), nn::Exception);
+  std::vector<float> out(1);
+  Push(320, false);
+  EXPECT_FALSE(converter.GetProcessedSamples(false, out));
+  Load(20);
+  Push(320);
+  EXPECT_THAT(Fetch(320), Each(0.5F));
+  converter.UnloadModel();
+  EXPECT_FALSE(converter.GetProcessedSamples(true, out));
+}
+
+TEST_F(VoiceConverterLocalTest, SwitchesConversionOnAndOffWhileTheModelWorks) {
+  Load(5);
+  std::vector<float> out(160);
+  for (int i = 0; i < 5000; ++i) {
+    Push(160, i % 3 != 0);
+    converter.GetProcessedSamples(i % 3 != 0, out);
+  }
+  Push(160);
+  Fetch(80);
+}
+
+TEST(VoiceConverterLocal, EndsItsWorkerAtAnyMoment) {
+  for (int i = 0; i < 500; ++i) {
+    Fixture fixture;
+    fixture.Load(20);
+    if (i % 2 == 0) fixture.Push(320);
+  }
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,125 @@
+// First the choice of what to load, then the engine's beginning and end, last the way of a frame.
+#include "audio/frames/raw_audio_converter_engine.h"
+
+#include <stdexcept>
+
+#include "audio/frames/lt_transcript.h"
+#include "catalogue/model_discovery.h"
+#include "common/log.h"
+
+namespace talvo {
+namespace {
+
+// How much sound is converted at once.
+constexpr int kTranslationBlockMs = 20;
+constexpr int kAccentBlockMs = 100;
+constexpr int kBlockMs = 50;
+
+// The newest model file for the product, with the key of a model in it.
+std::optional<ModelLoadConfig::ModelConfig> FindLocalModel(const std::string& directory, ModelType type) {
+  ModelDiscovery catalogue(directory);
+  catalogue.FetchModels(true);
+  const std::optional<ModelParams> model =
+      catalogue.GetBestModel(type, true, ModelAccent::BASE, ModelAccent::US);
+  if (!model) {
+    Log().error("RawAudioConverterEngine: No suitable models found");
+    return std::nullopt;
+  }
+  const std::optional<std::string> key =
+      catalogue.ResolveEffectiveKey(type, *model, VoiceType::Masculine, model->masculine_key);
+  if (!key) {
+    Log().error("RawAudioConverterEngine: Resolving model key failed");
+    return std::nullopt;
+  }
+  return ModelLoadConfig::ModelConfig{.file = model->path, .key = *key};
+}
+
+ModelLoadConfig WhatToLoad(const std::string& models_dir, const AudioProcessorAttributes& attributes) {
+  if (attributes.model_type == ModelType::LanguageTranslation) {
+    const LanguageTranslationConfig languages = attributes.lt_config.value_or(LanguageTranslationConfig{});
+    return ModelLoadConfig::ForLanguageTranslation(DeviceType::Speaker, kTranslationBlockMs, true,
+                                                   {.language_in = languages.language_in,
+                                                    .language_out = languages.language_out,
+                                                    .conversation_id = languages.conversation_id});
+  }
+  std::optional<ModelLoadConfig::ModelConfig> model;
+  if (!attributes.remote_inference) {
+    model = FindLocalModel(models_dir, attributes.model_type);
+  } else if (!attributes.model_name.empty()) {
+    model = ModelLoadConfig::ModelConfig{.ml_model_key = attributes.model_name,
+                                         .use_pcm16 = attributes.use_pcm16,
+                                         .feature_key = attributes.feature_key,
+                                         .feature_name = attributes.feature_name,
+                                         .parent_feature_key = attributes.parent_feature_key};
+  }
+  if (!model) throw std::runtime_error("RawAudioConverterEngine::Start: Failed to load model");
+  const bool accent = attributes.model_type == ModelType::AccentTranslation;
+  return ModelLoadConfig::ForModel(DeviceType::Microphone, attributes.model_type,
+                                   accent ? kAccentBlockMs : kBlockMs, true, std::move(*model));
+}
+
+bool Convertible(int from_rate, int to_rate) {
+  return from_rate > 0 && to_rate > 0 && src_is_valid_ratio(static_cast<double>(to_rate) / from_rate);
+}
+
+}  // namespace
+
+RawAudioConverterEngine::RawAudioConverterEngine(const InitParamsBase& params,
+                                                 const AudioProcessorAttributes& attributes,
+                                                 const ConverterFactory& make_converter)
+    : pipeline_state_(std::make_shared<std::atomic<PipelineState>>(PipelineState::UNKNOWN)),
+      converter_(make_converter(attributes.remote_inference ? InferenceType::Remote : InferenceType::Local,
+                                DeviceType::Microphone, params.storage_dir, attributes.sampling_rate)) {
+  Log().info("RawAudioConverterEngine::Start: channel_count'{}' model_type:'{}' sampling_rate:'{}'",
+             attributes.channels, GetEnumName(attributes.model_type), attributes.sampling_rate);
+  ConnectReports(attributes);
+  converter_->LoadUnifiedModel(WhatToLoad(params.models_dir, attributes));
+  converter_->SetTalvoMicStatus(true);
+
+  const int in_rate = converter_->GetInputFrequency();
+  const int out_rate = converter_->GetOutputFrequency();
+  const int host_rate = attributes.sampling_rate == 0 ? out_rate : static_cast<int>(attributes.sampling_rate);
+  if (!Convertible(host_rate, in_rate) || !Convertible(out_rate, host_rate))
+    throw std::runtime_error("RawAudioConverterEngine: Invalid NNF input or output frequency");
+  format_ = {.sample_rate = static_cast<std::uint32_t>(host_rate),
+             .channels = std::max<std::size_t>(attributes.channels, 1)};
+  source_.emplace(format_, in_rate);
+  sink_.emplace(out_rate, format_);
+}
+
+// What the callbacks hold outlives the engine, so that a late report does no harm.
+void RawAudioConverterEngine::ConnectReports(const AudioProcessorAttributes& attributes) {
+  ConverterCallbacks callbacks;
+  callbacks.pipeline_state = [state = pipeline_state_, notify = attributes.audio_pipeline_state_notify](
+                                 PipelineState now, DeviceType) {
+    *state = now;
+    Log().info("RawAudioConverterEngine: Pipeline state changed to {}", static_cast<int>(now));
+    if (notify) notify(PipelineState{now});
+  };
+  if (attributes.lt_config && attributes.lt_config->callback) {
+    callbacks.transcript = [callback = attributes.lt_config->callback](const std::string& text, DeviceType) {
+      if (std::optional<TextFrame> transcript = ParseLtTranscript(text)) callback(std::move(*transcript));
+    };
+  }
+  converter_->SetCallbacks(std::move(callbacks));
+}
+
+RawAudioConverterEngine::~RawAudioConverterEngine() {
+  const std::lock_guard lock(mutex_);
+  Log().info("RawAudioConverterEngine::~RawAudioConverterEngine");
+}
+
+AudioFrame RawAudioConverterEngine::ProcessFrame(const AudioFrame& frame) {
+  const std::lock_guard lock(mutex_);
+  try {
+    converter_->ProcessSamples(true, source_->Convert(frame));
+    const std::span<float> converted = sink_->Room(frame.frame_count);
+    if (!converted.empty() && converter_->GetProcessedSamples(true, converted)) return sink_->Frame();
+  } catch (const std::exception& error) {
+    // Once, since the next frames will fail too and this is the audio thread.
+    if (!std::exchange(failed_, true)) Log().error("RawAudioConverterEngine::ProcessFrame {}", error.what());
+  }
+  return sink_->Silence(frame.frame_count);
+}
+
+}  // namespace talvo

@@ -1,0 +1,61 @@
+// The rate is changed where there is one channel only: after they are joined, before they are spread.
+#include "audio/frames/raw_audio_stream.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace talvo {
+
+RawAudioSource::RawAudioSource(FrameFormat host, int converter_rate)
+    : host_(host), converter_rate_(static_cast<std::uint32_t>(converter_rate)) {}
+
+std::span<const float> RawAudioSource::Convert(const AudioFrame& frame) {
+  std::span<const float> mono(frame.samples, frame.frame_count);
+  if (host_.channels > 1) {
+    const std::span<float> mean = mono_.Take(frame.frame_count);
+    const float* samples = frame.samples;
+    for (float& sample : mean) {
+      sample = std::accumulate(samples, samples + host_.channels, 0.0F) / static_cast<float>(host_.channels);
+      samples += host_.channels;
+    }
+    mono = mean;
+  }
+  if (host_.sample_rate == converter_rate_) return mono;
+  const std::span<float> resampled =
+      resampled_.Take(resampler_.OutputCount(mono.size(), host_.sample_rate, converter_rate_));
+  return resampled.first(resampler_.Resample(mono, resampled, host_.sample_rate, converter_rate_, 1));
+}
+
+RawAudioSink::RawAudioSink(int converter_rate, FrameFormat host)
+    : host_(host), converter_rate_(static_cast<std::uint32_t>(converter_rate)) {}
+
+std::span<float> RawAudioSink::Room(std::size_t frame_count) {
+  const std::uint64_t length = std::uint64_t{frame_count} * converter_rate_ + remainder_;
+  remainder_ = length % host_.sample_rate;
+  return room_ = converted_.Take(length / host_.sample_rate);
+}
+
+AudioFrame RawAudioSink::Frame() {
+  const std::size_t most = resampler_.OutputCount(room_.size(), converter_rate_, host_.sample_rate);
+  const std::span<float> frame = frame_.Take(most * host_.channels);
+  std::size_t count = room_.size();
+  if (host_.sample_rate == converter_rate_) {
+    std::ranges::copy(room_, frame.begin());
+  } else {
+    count = resampler_.Resample(room_, frame.first(most), converter_rate_, host_.sample_rate, 1);
+  }
+  // From one channel to all, from the end on, so that nothing is overwritten too early.
+  if (host_.channels > 1) {
+    for (std::size_t i = count; i-- > 0;)
+      std::ranges::fill(frame.subspan(i * host_.channels, host_.channels), float{frame[i]});
+  }
+  return {.samples = frame.data(), .frame_count = count};
+}
+
+AudioFrame RawAudioSink::Silence(std::size_t frame_count) {
+  const std::span<float> silence = frame_.Take(frame_count * host_.channels);
+  std::ranges::fill(silence, 0.0F);
+  return {.samples = silence.data(), .frame_count = 0};
+}
+
+}  // namespace talvo

@@ -1,0 +1,270 @@
+// Lists are sorted with the newest version first, so the first model that fits is the best.
+#include "catalogue/model_discovery.h"
+
+#include <algorithm>
+#include <exception>
+#include <system_error>
+#include <tuple>
+
+#include "catalogue/model_files.h"
+#include "catalogue/model_migration.h"
+#include "common/files.h"
+#include "common/log.h"
+
+namespace talvo {
+namespace {
+
+// Language translation has no model files.
+constexpr ModelType kCatalogued[] = {ModelType::AccentTranslation,
+                                     ModelType::NoiseCancellation,
+                                     ModelType::SpeechEnhancement,
+                                     ModelType::STT,
+                                     ModelType::PII,
+                                     ModelType::EOC};
+
+bool IsVoiceProduct(ModelType type) {
+  return type == ModelType::AccentTranslation || type == ModelType::NoiseCancellation ||
+         type == ModelType::SpeechEnhancement;
+}
+
+bool FileExists(const ModelParams& model) {
+  return fs::file_exists(fs::path_to_string(model.path));
+}
+
+bool Fits(const ModelParams& model, bool outbound, ModelAccent accent_in, ModelAccent accent_out) {
+  if (!IsVoiceProduct(model.model_type)) return true;
+  if (model.model_type != ModelType::AccentTranslation) return model.outbound == outbound;
+  // The caller's accent isn't known, so inbound models take any.
+  return model.accent_out == accent_out && (outbound ? model.accent_in == accent_in : model.dynamic);
+}
+
+}  // namespace
+
+// ---- Finding models --------------------------------------------------------------------------------------
+
+ModelDiscovery::ModelDiscovery(const std::string& models_dir, const std::string& config_dir,
+                               const std::string& dyn_models_dir)
+    : models_dir_(models_dir), dyn_models_dir_(dyn_models_dir) {
+  if (models_dir.empty()) {
+    Log().error("ModelDiscovery: Empty models directory provided");
+    return;
+  }
+  Log().info(
+      "ModelDiscovery: Initialized with models directory: {}, config directory: {}, dyn_models directory: {}",
+      models_dir, config_dir, dyn_models_dir);
+  if (config_dir.empty()) return;
+  overrides_.LoadModelConfigs(fs::join(config_dir, "model_config.json"));
+  if (!dyn_models_dir.empty()) MigrateV4Models(config_dir, dyn_models_dir, models_dir);
+}
+
+bool ModelDiscovery::FetchModels(bool include_dynamic) {
+  if (!IsDirectoryValid()) return false;
+  models_.clear();
+  bool found = ScanDirectory(models_dir_, true);
+  if (include_dynamic && fs::is_directory(dyn_models_dir_)) found |= ScanDirectory(dyn_models_dir_, false);
+  if (!found) {
+    Log().warn("ModelDiscovery::FetchModels: No valid models found in directory: {}", models_dir_);
+    return false;
+  }
+  SortModelsByVersion();
+  if (!include_dynamic) PrepareSelectedModels();
+  LogModelsSummary();
+  return true;
+}
+
+bool ModelDiscovery::IsDirectoryValid() const {
+  std::error_code error;
+  const std::filesystem::file_status status = std::filesystem::status(fs::to_path(models_dir_), error);
+  if (std::filesystem::is_directory(status)) return true;
+  Log().error("ModelDiscovery::FetchModels: Models directory '{}' is not valid or accessible: {}",
+              models_dir_, error ? error.message() : "not a directory");
+  return false;
+}
+
+bool ModelDiscovery::ScanDirectory(const std::string& directory, bool packaged) try {
+  const std::vector<std::filesystem::path> files = ModelFilesIn(fs::to_path(directory));
+  std::size_t found = 0;
+  for (const std::filesystem::path& file : files) found += ProcessModelFile(file, packaged) ? 1 : 0;
+  Log().debug("ModelDiscovery::ScanDirectory: {}: Processed {} files, found {} valid models", directory,
+              files.size(), found);
+  return found > 0;
+} catch (const std::exception& error) {
+  Log().error("ModelDiscovery::ScanDirectory: {}: {}", directory, error.what());
+  return false;
+}
+
+bool ModelDiscovery::ProcessModelFile(const std::filesystem::path& path, bool packaged) {
+  Models models = ModelsFromFileName(fs::path_to_string(path.filename()));
+  if (models.empty()) {
+    Log().debug("ModelDiscovery: Skipped non-matching file: {}", path.filename().string());
+    return false;
+  }
+  const ModelType type = models.front().model_type;
+  const FileContents contents = ReadFileContents(fs::path_to_string(path));
+  if (type == ModelType::AccentTranslation && contents.dynamic) {
+    models.push_back(models.front());
+    models.back().outbound = false;
+  }
+  const auto overrides = IsVoiceProduct(type) ? GetModelConfigOverrides(type) : std::nullopt;
+  for (ModelParams& model : models) {
+    model.dynamic = type == ModelType::AccentTranslation && contents.dynamic;
+    model.packaged = packaged;
+    model.path = path;
+    model.model_keys = contents.model_keys;
+    if (overrides) ApplyOverrides(*overrides, model);
+    models_[type].push_back(model);
+    Log().debug("ModelDiscovery: Added {} model: {} (v{}, {}, outbound:{})", GetShortName(type),
+                model.file_name, model.version.text, GetEnumName(model.provider), model.outbound);
+  }
+  return true;
+}
+
+void ModelDiscovery::SortModelsByVersion() {
+  for (auto& [type, models] : models_) {
+    std::ranges::sort(models, [](const ModelParams& a, const ModelParams& b) {
+      return std::tie(a.version, a.provider) > std::tie(b.version, b.provider);
+    });
+  }
+}
+
+void ModelDiscovery::LogModelsSummary() const {
+  for (const ModelType type : kCatalogued) {
+    if (List(type).empty()) continue;
+    Log().info("ModelDiscovery: {} Models (sorted by version):", GetShortName(type));
+    for (const ModelParams& model : List(type))
+      Log().info("  - {} (v{})", model.file_name, model.version.text);
+  }
+}
+
+// ---- What there is ---------------------------------------------------------------------------------------
+
+const ModelDiscovery::Models& ModelDiscovery::List(ModelType type) const {
+  static const Models none;
+  const auto found = models_.find(type);
+  return found == models_.end() ? none : found->second;
+}
+
+std::vector<ModelParams> ModelDiscovery::GetAvailableModels(ModelType type) const {
+  return List(type);
+}
+
+std::size_t ModelDiscovery::GetModelCount() const {
+  std::size_t count = 0;
+  for (const auto& [type, models] : models_) count += models.size();
+  return count;
+}
+
+std::optional<ModelParams> ModelDiscovery::FindModelByFile(const std::string& file_name) const {
+  for (const auto& [type, models] : models_) {
+    const auto found = std::ranges::find(models, file_name, &ModelParams::file_name);
+    if (found != models.end()) return *found;
+  }
+  return std::nullopt;
+}
+
+// ---- What to use -----------------------------------------------------------------------------------------
+
+std::optional<ModelParams> ModelDiscovery::GetBestModel(ModelType type, bool outbound, ModelAccent accent_in,
+                                                        ModelAccent accent_out) const {
+  const Models& models = List(type);
+  for (const ModelParams& model : models) {
+    if (!Fits(model, outbound, accent_in, accent_out)) continue;
+    if (FileExists(model)) {
+      Log().debug("ModelDiscovery::GetBestModel: Returning {} model: {} (v{}, {}, outbound:{})",
+                  GetShortName(type), model.file_name, model.version.text, GetEnumName(model.provider),
+                  model.outbound);
+      return model;
+    }
+    Log().warn("ModelDiscovery::GetBestModel: {} model file not found on disk, skipping: {}",
+               GetShortName(type), model.file_name);
+  }
+  if (!IsVoiceProduct(type)) return std::nullopt;
+  if (models.empty()) {
+    Log().warn("ModelDiscovery::GetBestModel: No models available for type: {}", GetEnumName(type));
+    return std::nullopt;
+  }
+  const ModelParams& newest = models.front();
+  if (!FileExists(newest)) {
+    Log().warn("ModelDiscovery::GetBestModel: Fallback {} model file not found on disk: {}",
+               GetShortName(type), newest.file_name);
+    return std::nullopt;
+  }
+  Log().info("ModelDiscovery::GetBestModel: Using fallback {} model: {} ({}.{}, outbound:{})",
+             GetShortName(type), newest.file_name, GetEnumName(newest.accent_in),
+             GetEnumName(newest.accent_out), newest.outbound);
+  return newest;
+}
+
+ModelParams ModelDiscovery::GetModelParams(ModelType type, bool outbound, ModelAccent accent_in,
+                                           ModelAccent accent_out) const {
+  return GetBestModel(type, outbound, accent_in, accent_out).value_or(ModelParams());
+}
+
+std::optional<std::string> ModelDiscovery::ResolveEffectiveKey(ModelType type, const ModelParams& model,
+                                                               VoiceType voice,
+                                                               const std::string& preferred_key) const {
+  const auto has = [&](const std::string& key) {
+    return std::ranges::find(model.model_keys, key) != model.model_keys.end();
+  };
+  if (has(preferred_key)) return preferred_key;
+  const std::string older = type == ModelType::SpeechEnhancement ? "snc_model"
+                            : voice == VoiceType::Feminine       ? "Feminine"
+                                                                 : "Masculine";
+  if (has(older)) {
+    Log().warn("ResolveEffectiveKey {}: '{}' absent — falling back to '{}'", GetShortName(type),
+               preferred_key, older);
+    return older;
+  }
+  Log().warn("ResolveEffectiveKey {}: neither '{}' nor fallback '{}' present in model keys — no usable key",
+             GetShortName(type), preferred_key, older);
+  return std::nullopt;
+}
+
+bool ModelDiscovery::IsDeviceAwareModelType(ModelType type) {
+  return type == ModelType::AccentTranslation || type == ModelType::SpeechEnhancement;
+}
+
+// ---- The selection ---------------------------------------------------------------------------------------
+
+void ModelDiscovery::PrepareSelectedModels() {
+  selected_models_.clear();
+  for (const ModelType type : kCatalogued) {
+    for (const bool outbound : {true, false}) {
+      if (!outbound && !IsVoiceProduct(type)) continue;
+      selected_models_[{type, outbound}] = GetBestModel(type, outbound, ModelAccent::BASE, ModelAccent::US);
+    }
+  }
+}
+
+std::optional<ModelParams> ModelDiscovery::GetSelectedModel(ModelType type, bool outbound,
+                                                            bool selection_applies) const {
+  if (type == ModelType::AccentTranslation && !selection_applies) {
+    const Models& models = List(type);
+    const auto enrolled = std::ranges::find(models, false, &ModelParams::dynamic);
+    if (enrolled != models.end()) return *enrolled;
+  }
+  const auto selected = selected_models_.find({type, outbound});
+  return selected == selected_models_.end() ? std::nullopt : selected->second;
+}
+
+std::string ModelDiscovery::GetSelectedModelFile(ModelType type, bool outbound) const {
+  const std::optional<ModelParams> selected = GetSelectedModel(type, outbound, true);
+  return selected ? selected->file_name : "";
+}
+
+bool ModelDiscovery::RemoveSelectedModel(ModelType type, bool outbound) {
+  return selected_models_.erase({type, outbound}) > 0;
+}
+
+PackagedModels ModelDiscovery::GetPackagedModels() const {
+  PackagedModels files;
+  for (const bool outbound : {true, false}) {  // inbound models come last, and so win a shared place
+    for (const ModelType type : kCatalogued) {
+      const auto selected = GetSelectedModel(type, outbound, true);
+      if (selected) files.SetModelFileName(type, outbound, selected->file_name);
+    }
+  }
+  return files;
+}
+
+}  // namespace talvo

@@ -1,0 +1,108 @@
+// The catalogue of model files on this machine: it finds them, sorts them by what they are for, and answers
+// which one to use.
+//
+//   ModelDiscovery catalogue(models_dir);
+//   catalogue.FetchModels(true);
+//   const ModelType product = ModelType::NoiseCancellation;
+//   const auto model = catalogue.GetBestModel(product, true, ModelAccent::BASE, ModelAccent::US);
+//   if (!model) ...
+//   const auto key =
+//       catalogue.ResolveEffectiveKey(product, *model, VoiceType::Masculine, model->masculine_key);
+//
+// It also remembers which model each direction of the engine uses: its selection. Entries are handed out as
+// copies. Nothing throws; what is wrong with a directory or file is logged. One thread uses a catalogue at a
+// time; only the overrides may be read and replaced by any thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "catalogue/model_config.h"
+#include "catalogue/model_params.h"
+#include "catalogue/packaged_models.h"
+
+namespace talvo {
+
+// A model that the account service has chosen for the user, or whose file has just been downloaded.
+struct SelectedModelInfo {
+  ModelType model_type = ModelType::NoiseCancellation;
+  bool is_download_required = false;  // the file isn't there yet
+  std::string model_version;
+  bool is_outbound = false;
+  std::string source_accent;  // for ParseModelAccent()
+  std::string target_accent;
+  std::int32_t model_retentions_limit = 0;  // how many downloaded files to keep of this product and direction
+  std::filesystem::path destination_path;
+  std::string ml_model_key;  // for a model on the vendor's servers
+  bool is_dynamic = false;
+};
+
+class ModelDiscovery {
+ public:
+  // With a configuration directory, overrides are read from "model_config.json" there; with a directory for
+  // downloaded models too, model files of older versions are moved into that one.
+  explicit ModelDiscovery(const std::string& models_dir, const std::string& config_dir = "",
+                          const std::string& dyn_models_dir = "");
+
+  // Reads the directories anew. With the downloaded models the selection stays; without them it is made anew
+  // from the best models. False when there is no model at all.
+  bool FetchModels(bool include_dynamic);
+
+  // ---- What there is. Lists begin with the newest version.
+  std::vector<ModelParams> GetAvailableModels(ModelType type) const;
+  std::size_t GetModelCount() const;
+  std::optional<ModelParams> FindModelByFile(const std::string& file_name) const;
+
+  // ---- What to use
+  // The newest model that fits and whose file is still there. Voice products rather get one for another
+  // direction or accent than none. Accents count for accent translation alone.
+  std::optional<ModelParams> GetBestModel(ModelType type, bool outbound, ModelAccent accent_in,
+                                          ModelAccent accent_out) const;
+  // The same, or a default ModelParams.
+  ModelParams GetModelParams(ModelType type, bool outbound, ModelAccent accent_in,
+                             ModelAccent accent_out) const;
+  // The key to load from the model's file: the preferred one or, in older files, the one that served for it.
+  std::optional<std::string> ResolveEffectiveKey(ModelType type, const ModelParams& model, VoiceType voice,
+                                                 const std::string& preferred_key) const;
+  // Products whose model key depends on the kind of audio device.
+  static bool IsDeviceAwareModelType(ModelType type);
+
+  // ---- The selection
+  // When selections don't apply to the user, accent translation gets the newest model for enrolled voices.
+  std::optional<ModelParams> GetSelectedModel(ModelType type, bool outbound, bool selection_applies) const;
+  std::string GetSelectedModelFile(ModelType type, bool outbound) const;
+  bool RemoveSelectedModel(ModelType type, bool outbound);
+  PackagedModels GetPackagedModels() const;
+
+  // ---- Overrides. New ones reach the catalogue's entries with the next FetchModels().
+  void ApplyModelConfigOverrides(const std::string& text) { overrides_.ApplyModelConfigOverrides(text); }
+  std::optional<ModelConfigOverrides> GetModelConfigOverrides(ModelType type) const {
+    return overrides_.GetModelConfigOverrides(type);
+  }
+
+ private:
+  using Models = std::vector<ModelParams>;
+
+  bool IsDirectoryValid() const;
+  bool ScanDirectory(const std::string& directory, bool packaged);
+  bool ProcessModelFile(const std::filesystem::path& path, bool packaged);
+  void SortModelsByVersion();
+  void PrepareSelectedModels();
+  void LogModelsSummary() const;
+  const Models& List(ModelType type) const;
+
+  const std::string models_dir_;
+  const std::string dyn_models_dir_;
+  ModelConfigTable overrides_;
+  std::map<ModelType, Models> models_;
+  // By product and whether it is for the microphone.
+  std::map<std::pair<ModelType, bool>, std::optional<ModelParams>> selected_models_;
+};
+
+}  // namespace talvo
