@@ -9,7 +9,7 @@
 //     std::cerr << nn::to_string(loaded.error());
 //   voice->ProcessSamples(block);  // converted in place
 //
-// Operations report failures as a Result. The five that may throw instead say so.
+// Operations report failures as a Result. The six that may throw instead say so.
 #pragma once
 
 #include <chrono>
@@ -256,6 +256,20 @@ class MIRVANE_API IEOC : public IModel {
   }
 };
 
+// ---- Personal data ---------------------------------------------------------------------------------------
+
+// Takes personal data out of transcripts, as far as the model's network and its rules find it.
+class MIRVANE_API IPIIRedaction : public IModel {
+ public:
+  // The text after normalize_pii_input, with tags such as "[NAME]" in place of personal data. Markers of the
+  // form "[<...>]" come back unchanged and in order. May throw.
+  virtual Result<std::string> Redact(const std::string& text) = 0;
+};
+
+// Writes what was spelled out as it would be typed: "number four number two" becomes "42". Throws when the
+// text is too much for a search, such as one word of a million letters.
+MIRVANE_API std::string normalize_pii_input(const std::string& text);
+
 // ---- Factories and free functions ------------------------------------------------------------------------
 
 // New, unloaded objects; the caller deletes them. They throw when memory runs out.
@@ -264,6 +278,7 @@ MIRVANE_API ISpeakerEmbeddingExtractor* MirvaneSpeakerEmbeddingExtractor_Create(
 MIRVANE_API ISTT* MirvaneSTT_Create();
 MIRVANE_API IVadProcessor* MirvaneVadProcessor_Create();
 MIRVANE_API IEOC* MirvaneEOC_Create();
+MIRVANE_API IPIIRedaction* MirvanePIIRedaction_Create();
 
 // The metadata document (JSON) of a model file followed by one NUL character, or an empty text when the file
 // has none.
