@@ -3,18 +3,9 @@
 
 #include <fmt/format.h>
 
-#include <nlohmann/json.hpp>
+#include "common/json_text.h"
 
 namespace talvo::telemetry_helpers {
-namespace {
-
-// The names of users and machines may hold anything. Whole documents of the JSON library would end the
-// process if memory ran out while they are destroyed.
-std::string Quoted(const std::string& text) {
-  return nlohmann::json(text).dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
-}
-
-}  // namespace
 
 std::string BuildApplicationStartTelemetry(const MachineInfo& machine) {
   return fmt::format(R"({{"name":"ApplicationStart","data":{{"username":{},"deviceId":{}}}}})",
