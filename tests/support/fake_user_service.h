@@ -20,6 +20,7 @@
 
 #include "messaging/queue.h"
 #include "support/received.h"
+#include "telemetry/service/delivery.h"
 #include "user/user_trait.h"
 #include "utils/json/json.h"
 #include "utils/tasks/runtime.h"
@@ -129,7 +130,8 @@ class FakeUserService : public talvo_sdk::user::UserTrait {
 };
 
 inline auto FakeUser::maker() {
-  return [this](talvo_sdk::tasks::Runtime&, talvo_sdk::messaging::Sender sender) {
+  return [this](talvo_sdk::tasks::Runtime&, talvo_sdk::telemetry::Delivery&,
+                talvo_sdk::messaging::Sender sender) {
     this->sender = std::move(sender);
     return std::make_unique<FakeUserService>(*this);
   };

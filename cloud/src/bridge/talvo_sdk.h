@@ -26,9 +26,10 @@ namespace talvo_sdk::xlink {
 // Any thread may call any method at any time, but none from inside an event.
 class TalvoSDK {
  public:
-  // Ends the cloud half: all work in progress stops, then what must outlive it is saved and sent, for ten
-  // seconds at most. Methods that other threads are still inside return first. After that no event comes.
-  // With the last SDK of a process its log ends, for good.
+  // Ends the cloud half: all work in progress stops, then what must outlive it is stored, and sent if the
+  // servers answer in time. That takes less than a second; only a slow disk or a locked database gets up to
+  // ten. Methods that other threads are still inside return first. After that no event comes. With the last
+  // SDK of a process its log ends, for good.
   virtual ~TalvoSDK() = default;
 
   // Stops all work in progress and returns at once. Whoever has threads of its own to join before it can

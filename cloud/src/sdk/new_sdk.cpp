@@ -39,9 +39,12 @@ Expected<std::unique_ptr<TalvoSDK>, std::string> new_sdk(SdkInitConfig init) try
   const types::structs::SdkInitConfig config = bridge::from_bridge(std::move(init));
   start_log(config);
   return std::make_unique<sdk::SdkImpl>(
-      config, *services, [&](tasks::Runtime& runtime, messaging::Sender sender) {
+      config, *services,
+      [&](tasks::Runtime& runtime, telemetry::Delivery& delivery, messaging::Sender sender) {
         const auto system = std::make_shared<const SystemInfo>(SystemInfo::gather(TALVO_VERSION));
-        return std::make_unique<user::UserService>(runtime, config.env, *services, system, std::move(sender));
+        const user::Directories directories{config.config_dir, config.model_dir, config.dyn_models_dir};
+        return std::make_unique<user::UserService>(runtime, delivery, config.env, *services, directories,
+                                                   system, std::move(sender));
       });
 } catch (const std::exception& error) {
   return Unexpected<std::string>(error.what());

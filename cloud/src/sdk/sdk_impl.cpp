@@ -17,8 +17,11 @@ namespace {
 using messaging::Messages;
 using namespace std::chrono_literals;
 
-// For saving the session when the SDK ends. What isn't delivered by then stays in the database.
+// For storing what must outlive the SDK. It takes that long only on a slow disk, or when another program keeps
+// the database locked.
 constexpr auto kLongestShutdown = 10s;
+// For the last deliveries, from the same moment on. So the SDK ends within a second, whatever the servers do.
+constexpr auto kLongestDelivery = 700ms;
 
 std::atomic<int> living = 0;  // SDKs of this process, which share its log
 
@@ -39,9 +42,10 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
                  const MakeUserService& make_user, tasks::Clock& clock)
     : config_(std::move(config)),
       runtime_(runtime_settings(clock)),
+      delivery_(services, runtime_settings(clock)),
       call_insights_(services, config_.env),
-      user_(make_user(runtime_, messaging::Sender(queue_))),
-      state_(*user_, call_insights_, runtime_.shutdown_token(), saving_.get_token()),
+      user_(make_user(runtime_, delivery_, messaging::Sender(queue_))),
+      state_(*user_, call_insights_, runtime_.shutdown_token(), delivery_.storing_token()),
       loop_(runtime_.start([this](const std::stop_token&) { event_loop(); })) {
   stopped_.request_stop();
   if (!loop_) {
@@ -52,18 +56,21 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
 }
 
 SdkImpl::~SdkImpl() {
+  const tasks::Clock::Time last_delivery = runtime_.clock().after(kLongestDelivery);
   request_stop();
   log.info("SdkImpl is being dropped - calling on_app_terminate for cleanup");
   queue_->end();
-  if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) saving_.request_stop();
+  if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) delivery_.stop_storing();
   loop_.wait();
+  runtime_.shut_down();  // a task whose request was cut off may still be storing its event
+  delivery_.finish(last_delivery);
   log.info("SdkImpl dropped successfully");
   if (--living == 0) logging::shutdown_logging();
-  runtime_.shut_down();
   const std::unique_lock all_have_left(callers_);
 }
 
 void SdkImpl::request_stop() {
+  delivery_.begin_end();
   runtime_.request_stop();
 }
 

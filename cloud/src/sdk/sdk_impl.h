@@ -18,6 +18,7 @@
 #include "call_insights/call_insights_service.h"
 #include "messaging/queue.h"
 #include "sdk/sdk_impl_ref.h"
+#include "telemetry/service/delivery.h"
 #include "types/requests.h"
 #include "user/user_trait.h"
 #include "utils/services/services.h"
@@ -27,8 +28,9 @@ namespace talvo_sdk::sdk {
 
 class SdkImpl final : public xlink::TalvoSDK {
  public:
-  // The service may start tasks on the runtime and post to the queue as long as it lives.
-  using MakeUserService = std::function<std::unique_ptr<user::UserTrait>(tasks::Runtime&, messaging::Sender)>;
+  // The service may start tasks on the runtime, send telemetry and post to the queue as long as it lives.
+  using MakeUserService = std::function<std::unique_ptr<user::UserTrait>(
+      tasks::Runtime&, telemetry::Delivery&, messaging::Sender)>;
 
   // Throws when the system has no thread left for the loop, and what `make_user` throws.
   SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTable& services,
@@ -77,7 +79,7 @@ class SdkImpl final : public xlink::TalvoSDK {
   const types::structs::SdkInitConfig config_;
   tasks::Runtime runtime_;
   const std::shared_ptr<messaging::Queue> queue_ = std::make_shared<messaging::Queue>();
-  std::stop_source saving_;  // stops what must not be lost; only when the shut-down takes too long
+  telemetry::Delivery delivery_;
   call_insights::CallInsightsService call_insights_;
   const std::unique_ptr<user::UserTrait> user_;
   SdkImplRef state_;

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <thread>
+#include <utility>
 
 #include "utils/text/unicode.h"
 
@@ -16,7 +17,8 @@ namespace {
 constexpr std::chrono::milliseconds kBusyTimeout{5000};
 constexpr std::chrono::milliseconds kBusyStep{5};
 
-int wait_for_lock(void*, int waited_steps) {
+int wait_for_lock(void* stop, int waited_steps) {
+  if (static_cast<const std::stop_token*>(stop)->stop_requested()) return 0;
   std::this_thread::sleep_for(kBusyStep);
   return waited_steps < kBusyTimeout / kBusyStep;
 }
@@ -42,7 +44,7 @@ Row read_row(sqlite3_stmt* statement) {
 
 }  // namespace
 
-Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& path) {
+Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& path, std::stop_token stop) {
   sqlite3* database = nullptr;
   const int code = sqlite3_open_v2(
       path.c_str(), &database,
@@ -50,7 +52,8 @@ Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& 
   Connection connection(database);  // there is one even after a failure, and it knows the reason
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
   sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_handler(database, wait_for_lock, nullptr);
+  connection.stop_ = std::make_unique<std::stop_token>(std::move(stop));
+  sqlite3_busy_handler(database, wait_for_lock, connection.stop_.get());
   return connection;
 }
 

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,8 +31,8 @@ struct SqliteError {
 
 class Connection {
  public:
-  // Creates a file that is missing.
-  static Expected<Connection, SqliteError> open(const std::filesystem::path& path);
+  // Creates a file that is missing. Once the token has fired, no statement waits for a lock.
+  static Expected<Connection, SqliteError> open(const std::filesystem::path& path, std::stop_token stop);
 
   // Whether the file has been deleted or replaced by another. Then nothing more is to be done here: SQLite
   // would take the journal of the new file for its own.
@@ -64,6 +65,7 @@ class Connection {
   Expected<Statement, SqliteError> prepare(std::string_view sql, const Parameters& parameters);
   SqliteError last_error() const;
 
+  std::unique_ptr<std::stop_token> stop_;  // SQLite knows its address
   std::unique_ptr<sqlite3, Close> database_;
 };
 

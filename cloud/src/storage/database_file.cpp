@@ -60,10 +60,11 @@ void create_private_file(const fs::path& path) {
 }
 
 // Leaves nothing open when it fails.
-Expected<Connection, SqliteError> open_and_check(const fs::path& path, Check check) {
+Expected<Connection, SqliteError> open_and_check(const fs::path& path, const std::stop_token& stop,
+                                                 Check check) {
   std::error_code unknown;
   if (!fs::exists(path, unknown)) create_private_file(path);
-  auto connection = Connection::open(path);
+  auto connection = Connection::open(path, stop);
   if (!connection) return connection;
   if (auto sound = ((*connection).*check)(); !sound) return Unexpected<SqliteError>(std::move(sound.error()));
   return connection;
@@ -85,23 +86,25 @@ void remove_broken(const fs::path& path, const SqliteError& reason) {
   }
 }
 
-Expected<Connection, SqliteError> open_or_replace(const fs::path& path, Check check) {
+Expected<Connection, SqliteError> open_or_replace(const fs::path& path, const std::stop_token& stop,
+                                                  Check check) {
   {
     const FolderLock lock(path.parent_path(), FolderLock::Shared);
-    auto connection = open_and_check(path, check);
+    auto connection = open_and_check(path, stop, check);
     if (connection || !is_broken_for_good(connection.error())) return connection;
   }
   const FolderLock lock(path.parent_path(), FolderLock::Exclusive);
-  auto connection = open_and_check(path, check);  // somebody may have replaced it just now
+  auto connection = open_and_check(path, stop, check);  // somebody may have replaced it just now
   if (connection || !is_broken_for_good(connection.error())) return connection;
   remove_broken(path, connection.error());
-  return open_and_check(path, check);
+  return open_and_check(path, stop, check);
 }
 
 }  // namespace
 
-Expected<Connection, StorageError> open_database(const fs::path& path, Check check) {
-  auto connection = open_or_replace(path, check);
+Expected<Connection, StorageError> open_database(const fs::path& path, const std::stop_token& stop,
+                                                 Check check) {
+  auto connection = open_or_replace(path, stop, check);
   if (connection) return std::move(*connection);
   const std::string failure = fmt::format("{}: {}", path.native(), connection.error().message);
   log.error("Failed to create new database at {}", failure);

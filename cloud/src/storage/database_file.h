@@ -6,6 +6,7 @@
 #pragma once
 
 #include <filesystem>
+#include <stop_token>
 
 #include "storage/connection.h"
 #include "storage/storage_error.h"
@@ -18,6 +19,7 @@ using Check = Expected<void, SqliteError> (Connection::*)();
 
 // Any number of threads and processes may do this at once.
 Expected<Connection, StorageError> open_database(const std::filesystem::path& path,
+                                                 const std::stop_token& stop,
                                                  Check check = &Connection::check);
 
 }  // namespace talvo_sdk::storage

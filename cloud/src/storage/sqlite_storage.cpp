@@ -43,10 +43,11 @@ std::string join_columns(const Row& row, fmt::format_string<const std::string&> 
 
 }  // namespace
 
-SqliteStorage::SqliteStorage(fs::path path, Connection connection)
-    : path_(std::move(path)), connection_(std::move(connection)) {}
+SqliteStorage::SqliteStorage(fs::path path, std::stop_token stop, Connection connection)
+    : path_(std::move(path)), stop_(std::move(stop)), connection_(std::move(connection)) {}
 
-Expected<std::unique_ptr<SqliteStorage>, StorageError> SqliteStorage::open(const fs::path& config_dir) {
+Expected<std::unique_ptr<SqliteStorage>, StorageError> SqliteStorage::open(const fs::path& config_dir,
+                                                                           const std::stop_token& stop) {
   std::error_code error;
   if (!fs::exists(config_dir, error)) error = talvo::platform::MakeDirectories(config_dir);
   if (error) {
@@ -54,9 +55,9 @@ Expected<std::unique_ptr<SqliteStorage>, StorageError> SqliteStorage::open(const
         {StorageError::Kind::InitializationError, "Failed to create config directory: " + error.message()});
   }
   fs::path path = config_dir / "talvo.db";
-  auto connection = open_database(path);
+  auto connection = open_database(path, stop);
   if (!connection) return Unexpected<StorageError>(std::move(connection.error()));
-  return std::unique_ptr<SqliteStorage>(new SqliteStorage(std::move(path), std::move(*connection)));
+  return std::unique_ptr<SqliteStorage>(new SqliteStorage(std::move(path), stop, std::move(*connection)));
 }
 
 template <typename Result>
@@ -76,7 +77,7 @@ Expected<Result, StorageError> SqliteStorage::run(const Operation<Result>& opera
 
 // The new connection takes over only with all tables; until then every statement tries again.
 Expected<void, StorageError> SqliteStorage::reconnect(Check check) {
-  auto connection = open_database(path_, check);
+  auto connection = open_database(path_, stop_, check);
   if (!connection) return Unexpected<StorageError>(std::move(connection.error()));
   for (const auto& [table, definition] : tables_) {
     if (auto created = connection->execute(definition, {}); !created) {

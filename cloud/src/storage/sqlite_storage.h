@@ -27,6 +27,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,8 +46,10 @@ struct Column {
 
 class SqliteStorage {
  public:
-  // Creates the folder and the file where they are missing.
-  static Expected<std::unique_ptr<SqliteStorage>, StorageError> open(const std::filesystem::path& config_dir);
+  // Creates the folder and the file where they are missing. Once the token has fired, a statement that meets a
+  // lock fails at once.
+  static Expected<std::unique_ptr<SqliteStorage>, StorageError> open(const std::filesystem::path& config_dir,
+                                                                     const std::stop_token& stop = {});
 
   // Tables
 
@@ -106,7 +109,7 @@ class SqliteStorage {
   template <typename Result>
   using Operation = std::function<Expected<Result, SqliteError>(Connection&)>;
 
-  SqliteStorage(std::filesystem::path path, Connection connection);
+  SqliteStorage(std::filesystem::path path, std::stop_token stop, Connection connection);
 
   // Runs the operation, and once more when the file had to be opened anew.
   template <typename Result>
@@ -116,6 +119,7 @@ class SqliteStorage {
   Expected<void, StorageError> reconnect(Check check);
 
   const std::filesystem::path path_;
+  const std::stop_token stop_;
   std::mutex mutex_;  // guards what follows
   Connection connection_;
   std::map<std::string, std::string> tables_;  // the statement that creates each table created here

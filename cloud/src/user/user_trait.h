@@ -68,8 +68,8 @@ class UserTrait {
   // Chooses the user's models and starts their downloads. Posts SelectedModels, then news of each download.
   virtual Result fetch_selected_models(const std::stop_token& stop) = 0;
 
-  // ---- News from the engine half. Nothing is posted. When the SDK ends, the stop token of these leaves ten
-  // seconds to keep them.
+  // ---- News from the engine half. Nothing is posted. When the SDK ends these only store, and wait for no
+  // server (telemetry/service/delivery.h). Their stop token fires when even storing takes too long.
 
   virtual void handle_telemetry_event(types::enums::TelemetryEventType type, const std::string& json,
                                       const std::stop_token& stop) = 0;

@@ -17,10 +17,13 @@ const logging::Logger log("talvo_sdk::user", "UserService");
 
 }  // namespace
 
-UserService::UserService(tasks::Runtime& runtime, types::enums::Environment environment,
-                         services::ServiceTable services,
-                         std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender sender)
+UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
+                         types::enums::Environment environment, services::ServiceTable services,
+                         Directories directories, std::shared_ptr<const system_info::SystemInfo> system_info,
+                         messaging::Sender sender)
     : clock_(runtime.clock()),
+      delivery_(delivery),
+      directories_(std::move(directories)),
       system_info_(std::move(system_info)),
       sender_(std::move(sender)),
       client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_) {}

@@ -1,7 +1,7 @@
 // The user's session as the actor sees it: logs the user in and out, and does what needs a user. The work
 // itself is the account client's. This class decides who may log in when, and tells the host how it went.
 //
-//   UserService service(runtime, environment, services, system_info, sender);
+//   UserService service(runtime, delivery, environment, services, directories, system_info, sender);
 //   service.activate_user("G1", "agent.one", false, stop);  // posts Activate, whatever happens
 //
 // Every operation that has a message posts exactly one, also when it fails or is stopped. Only a logout
@@ -17,6 +17,8 @@
 #include <functional>
 #include <memory>
 
+#include "telemetry/service/delivery.h"
+#include "user/directories.h"
 #include "user/service/session_turns.h"
 #include "user/user_trait.h"
 #include "user/v3/user_v3.h"
@@ -28,7 +30,8 @@ class UserService final : public UserTrait {
   using Activation = Expected<types::structs::ActivationEventData, UserError>;
 
   // Sends nothing.
-  UserService(tasks::Runtime& runtime, types::enums::Environment environment, services::ServiceTable services,
+  UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery, types::enums::Environment environment,
+              services::ServiceTable services, Directories directories,
               std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender sender);
 
   Result installer_id_verify(const std::string& installer_id, const std::stop_token& stop) override;
@@ -82,6 +85,8 @@ class UserService final : public UserTrait {
   void post(messaging::Messages message) const;
 
   tasks::Clock& clock_;
+  telemetry::Delivery& delivery_;
+  const Directories directories_;
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
   const messaging::Sender sender_;
   endpoint::NoStateManager state_manager_;

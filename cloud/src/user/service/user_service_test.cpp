@@ -50,7 +50,12 @@ struct Host : support::AccountSetup {
     return events;
   }
 
-  UserService service{runtime, types::enums::Environment::Staging, services(), system_info,
+  UserService service{runtime,
+                      delivery,
+                      types::enums::Environment::Staging,
+                      services(),
+                      {directory.path()},
+                      system_info,
                       messaging::Sender(queue)};
 };
 
