@@ -8,7 +8,7 @@ namespace talvo_sdk::types::structs {
 void SdkResult::fields(json::Fields& f) {
   f.debug_only("success", success);
   f.debug_only("error_type", error_type);
-  f.debug_only("message", message);
+  f.debug_only("message", masked_message.empty() ? message : masked_message);
 }
 
 void FeedbackEventData::fields(json::Fields& f) {

@@ -25,6 +25,7 @@ struct SdkResult {
   bool success = false;
   enums::SdkErrorKind error_type = enums::SdkErrorKind::UnknownFailure;  // tells nothing on success
   std::string message;
+  std::string masked_message;  // what the log gets in place of a message that repeats a request
 
   void fields(json::Fields& f);
 };

@@ -77,7 +77,11 @@ void write_debug(json::DebugText& out, const UserError& error) {
 }
 
 types::structs::SdkResult user_error_to_sdk_result(const UserError& error) {
-  return {.success = false, .error_type = entry(error.kind).category, .message = error.text()};
+  const UserError in_full(error.kind, error.unmasked_detail.value_or(error.detail));
+  return {.success = false,
+          .error_type = entry(error.kind).category,
+          .message = in_full.text(),
+          .masked_message = error.unmasked_detail ? error.text() : ""};
 }
 
 UserError map_http_to_user_error(int status) {

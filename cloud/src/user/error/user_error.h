@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -62,13 +63,15 @@ struct UserError {
 
   UserError(Kind kind, std::string detail = {}) : kind(kind), detail(std::move(detail)) {}
 
-  // For the host and the log.
+  // For the log. The host gets its text from user_error_to_sdk_result().
   std::string text() const;
 
   bool operator==(const UserError&) const = default;
 
   Kind kind;
   std::string detail;
+  // Where a service's words repeat the request, `detail` is masked. This is what the service said.
+  std::optional<std::string> unmasked_detail;
 };
 
 inline Unexpected<UserError> fail(UserError error) {

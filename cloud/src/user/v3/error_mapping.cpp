@@ -74,33 +74,41 @@ struct OAuth2ErrorResponse {
   }
 };
 
-UserError meaning_of(ErrorResponse response) {
+UserError quoting(UserError::Kind kind, const std::string& introduction, const std::string& quotation,
+                  const http::Words& request) {
+  UserError error(kind, introduction + http::without_request(quotation, request));
+  if (error.detail != introduction + quotation) error.unmasked_detail = introduction + quotation;
+  return error;
+}
+
+UserError meaning_of(const ErrorResponse& response, const http::Words& request) {
   const auto* const known =
       std::ranges::find_if(kErrorCodes, [&](const auto& entry) { return entry.code == response.error_code; });
   if (known == std::end(kErrorCodes)) {
-    log.error("Unrecognized error code {}", json::debug<std::string>(response.error_code));
+    log.error("Unrecognized error code {}", json::debug(http::without_request(response.error_code, request)));
     return {UserError::UnknownError, "Unrecognized error code from backend"};
   }
   // These two show the user what the service says.
   const bool tells_more = known->meaning == UserError::AuthenticationMechanismMismatch ||
                           known->meaning == UserError::AuthenticationRequired;
-  return {known->meaning, tells_more ? std::move(response.message) : ""};
+  return quoting(known->meaning, "", tells_more ? response.message : "", request);
 }
 
 }  // namespace
 
-UserError map_v3_http_error(int status, const std::string& body) {
-  if (auto response = json::read<ErrorResponse>(body)) return meaning_of(std::move(*response));
+UserError map_v3_http_error(int status, const std::string& body, const http::Words& request) {
+  if (const auto response = json::read<ErrorResponse>(body)) return meaning_of(*response, request);
   if (const auto response = json::read<OAuth2ErrorResponse>(body)) {
     if (response->error == "invalid_grant") return UserError::InvalidGrant;
-    return {UserError::UnknownError, "Unrecognized OAuth2 error: " + response->error_description};
+    return quoting(UserError::UnknownError, "Unrecognized OAuth2 error: ", response->error_description,
+                   request);
   }
   return map_http_to_user_error(status);
 }
 
 UserError map_to_user_error(const http::HttpClientError& error) {
   if (error.kind == http::HttpClientError::Kind::HttpError) {
-    return map_v3_http_error(error.status, error.detail);
+    return map_v3_http_error(error.status, error.detail, error.request_words);
   }
   if (error.is_unreachable()) return UserError::ServerUnreachable;
   return {UserError::UnknownError, error.text()};

@@ -11,6 +11,6 @@ namespace talvo_sdk::user::v3 {
 UserError map_to_user_error(const http::HttpClientError& error);
 
 // The error code in the reply's body decides. Without one the status does.
-UserError map_v3_http_error(int status, const std::string& body);
+UserError map_v3_http_error(int status, const std::string& body, const http::Words& request = {});
 
 }  // namespace talvo_sdk::user::v3

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "support/untrusted_server.h"
+#include "utils/http/http_client.h"
+
 namespace talvo_sdk::user::v3 {
 namespace {
 
@@ -40,6 +43,14 @@ TEST(ErrorMapping, ReadsTheBodyFirstAndThenTheStatus) {
   for (const auto& [status, body, expected] : cases) {
     EXPECT_EQ(map_v3_http_error(status, body), expected) << status << " " << body;
   }
+}
+
+TEST(ErrorMapping, AServerThatNobodyVouchesForIsUnreachable) {
+  support::UntrustedServer server;
+  const auto reply = http::HttpClient("", {}).request<bool>({.url = server.url(), .bearer_token = "t"}, {});
+  ASSERT_FALSE(reply);
+  EXPECT_EQ(map_to_user_error(reply.error()), UserError::ServerUnreachable);
+  EXPECT_FALSE(server.got_a_request());
 }
 
 }  // namespace

@@ -239,6 +239,30 @@ TEST(Login, LeavesNoSecretInTheLog) {
     EXPECT_THAT(log, Not(HasSubstr(secret)));
 }
 
+TEST(Login, TellsTheHostButNotTheLogWhatAServiceRepeats) {
+  const std::string log = support::log_of([] {
+    ConnectedClient client;
+    client.account.refresh_token = "1//0gSECRET";
+    ASSERT_TRUE(client.log_in());
+    client.server.on(
+        "POST /oauth2/uak/refresh",
+        Reply{.status = 400, .body = R"({"error":"no","error_description":"1//0gSECRET is odd"})"});
+    client.clock.advance(std::chrono::days(2));
+    const auto models = client.user.get_entitled_models_inner({"nc"}, kNeverStops);
+    ASSERT_FALSE(models);
+    const types::structs::SdkResult told = user_error_to_sdk_result(models.error());
+    EXPECT_THAT(told.message, HasSubstr("1//0gSECRET is odd"));
+    EXPECT_THAT(json::debug(told), HasSubstr("1//* is odd"));
+
+    client.server.on("POST *", Reply{.body = R"({"message":"Sent to SECRET@example.com","data":{"email":"",
+        "sentAt":"2025-01-01T00:00:00Z","flowId":"f","message":"Look into SECRET@example.com"}})"});
+    EXPECT_TRUE(client.user.send_email_passcode_inner("SECRET@example.com", kNeverStops));
+  });
+  EXPECT_THAT(log, HasSubstr("Unrecognized OAuth2 error: 1//* is odd"));
+  EXPECT_THAT(log, HasSubstr("SendPasscode resp "));
+  EXPECT_THAT(log, Not(HasSubstr("SECRET")));
+}
+
 // ---- The stored credential
 
 TEST(CachedLogin, GoesOnWithTheLastLogin) {

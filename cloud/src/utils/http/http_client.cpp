@@ -17,6 +17,8 @@ using Kind = HttpClientError::Kind;
 const logging::Logger log("talvo_sdk::http", "HttpClient");
 
 constexpr int kMostRedirects = 10;
+// Each holds three of the host's file descriptors.
+constexpr std::size_t kMostIdleConnections = 4;
 constexpr std::chrono::seconds kLongestTimeout = 24h;
 
 std::string first_valid(const std::vector<std::string>& proxies) {
@@ -115,7 +117,7 @@ struct HttpClient::Connections {
   }
   void give_back(std::unique_ptr<Connection> connection) {
     const std::lock_guard lock(mutex);
-    idle.push_back(std::move(connection));
+    if (idle.size() < kMostIdleConnections) idle.push_back(std::move(connection));
   }
 
   const ConnectionSettings settings;
@@ -159,12 +161,17 @@ Expected<std::string, HttpClientError> HttpClient::send(const Message& message, 
   const std::string url = without_secrets(message.url.text);
   std::unique_ptr<Connection> connection = connections_->take();
   auto reply = exchange(*connection, message, wanted, connections_->settings.timeout, stop);
-  connections_->give_back(std::move(connection));
+  // The connection may have died silently, as after a change of network. With HTTP/2 it would be used again.
   if (!reply) return Error(reply.error());
+  connections_->give_back(std::move(connection));
   if (is_success(reply->status)) return std::move(reply->body);
+  Words words = words_of(message);
   log.error("{} request to {} failed with status: {} | Body: {}", kind, url, status_text(reply->status),
-            without_request(reply->body, message));
-  return Error({Kind::HttpError, std::move(reply->body), reply->status});
+            without_request(reply->body, words));
+  return Error({.kind = Kind::HttpError,
+                .detail = std::move(reply->body),
+                .status = reply->status,
+                .request_words = std::move(words)});
 }
 
 }  // namespace talvo_sdk::http

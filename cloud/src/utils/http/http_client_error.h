@@ -5,6 +5,8 @@
 #include <string>
 #include <utility>
 
+#include "utils/http/masking.h"
+
 namespace talvo_sdk::json {
 struct DebugText;
 }
@@ -41,6 +43,7 @@ struct HttpClientError {
   std::string detail;  // the body of a HttpError's reply, otherwise what went wrong
   int status = 0;      // of an HttpError
   Failure failure = Failure::Other;
+  Words request_words = {};  // of an HttpError: whoever logs a part of the body masks these
 
   bool is_cancelled() const { return kind == Kind::RequestError && failure == Failure::Cancelled; }
   // Whether the server could not be reached or fell silent. Another try may succeed.

@@ -230,6 +230,31 @@ TEST(HttpClient, EndsWhenTheTimeIsOverOrTheCallerStops) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 
+std::ptrdiff_t open_descriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
+
+TEST(HttpClient, KeepsFourConnectionsAtMostAndNoneThatHasFailed) {
+  const HttpClient client("", {}, {.timeout = 20s});
+  const auto request_at_once = [&](std::size_t count, int status) {
+    Server server;
+    loopback::Gate gate;
+    server.on("*", loopback::Reply{.status = status, .body = "true", .hold = gate});
+    std::vector<std::jthread> callers(count);
+    for (std::jthread& caller : callers) caller = std::jthread([&] { error_of(server.url(), client); });
+    server.wait_for("*", count);
+    gate.open();
+  };
+  const std::ptrdiff_t before = open_descriptors();
+  request_at_once(1, 0);
+  EXPECT_EQ(open_descriptors(), before);
+  request_at_once(1, 200);
+  const std::ptrdiff_t of_one = open_descriptors() - before;
+  EXPECT_GT(of_one, 0);
+  request_at_once(20, 200);
+  EXPECT_LE(open_descriptors() - before, 4 * (of_one + 1));  // the first one still knows the server before
+}
+
 TEST(HttpClient, GoesThroughTheFirstValidProxy) {
   Server proxy;
   proxy.on("*", loopback::Reply{.body = "true"});
@@ -298,12 +323,24 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
            "[DEBUG] HttpClient: API response from http://127.0.0.1:",
            "/missing failed with status: 404 Not Found | Body: missing",
            "[ERROR] HttpClient: Raw request to http://127.0.0.1:",
-           R"(| Body: comment: not allowed in {"comment":"* *\n*","password":"*"}* *)",
+           R"(| Body: comment: not allowed in {"comment":"* *\nno.","password":"*"}* to.*)",
        }) {
     EXPECT_THAT(log, HasSubstr(line));
   }
   for (const char* secret : {"abc", "me:password", "token", "to.ken", "hidden", "Anna"})
     EXPECT_THAT(log, Not(HasSubstr(secret)));
+}
+
+TEST(Masking, HidesWholeWordsOfTheRequest) {
+  const Words words = words_of({.body = text::encode_form({{"token", "1//0gSECRET"}, {"user", "ion"}})});
+  const std::pair<const char*, const char*> cases[] = {
+      {"1//0gSECRET is spent", "1//* is spent"},
+      {"1%2F%2F0gSECRET", "1%2F%*"},
+      {R"(\u00271\/\/0gSECRET\u0027, \u0027ion\u0027)", R"(\u00271\/\/*\u0027, \u0027*\u0027)"},
+      {"ion has a session, ion.", "* has a session, *."},
+      {"cut off \\u0", "cut off \\u0"},
+  };
+  for (const auto& [reply, masked] : cases) EXPECT_EQ(without_request(reply, words), masked);
 }
 
 TEST(SigpipeGuard, LeavesNoSignalBehind) {

@@ -49,10 +49,6 @@ bool is_header_value(std::string_view value);
 
 bool has_header(const Headers& headers, std::string_view name);
 
-// The reply without the words that the request held: a service that refuses a request often repeats it, tokens
-// and all. Names of JSON members stay.
-std::string without_request(std::string reply, const Message& request);
-
 // The request that follows from a reply with this status, which sends it to another address.
 Message redirected(Message message, int status, Url url);
 

@@ -52,7 +52,12 @@ void SendEmailPasscodeResponseData::fields(json::Fields& f) {
   f.required("email", email).shown_as("***");
   f.required("sentAt", sent_at);
   f.required("flowId", flow_id);
-  f.required("message", message);
+  f.required("message", message).shown_as_length();
+}
+
+void SendEmailPasscodeResponse::fields(json::Fields& f) {
+  f.required("message", message).shown_as_length();
+  f.required("data", data);
 }
 
 void VerifyEmailPasscodeRequest::fields(json::Fields& f) {

@@ -81,7 +81,10 @@ struct SendEmailPasscodeResponseData {
   void fields(json::Fields& f);
 };
 
-struct SendEmailPasscodeResponse : Envelope<SendEmailPasscodeResponseData> {};
+// Both messages may name the e-mail address.
+struct SendEmailPasscodeResponse : Envelope<SendEmailPasscodeResponseData> {
+  void fields(json::Fields& f);
+};
 
 struct VerifyEmailPasscodeRequest {
   std::string email;
