@@ -53,12 +53,11 @@ TEST_F(Files, CreateADirectoryOrTellWhy) {
   EXPECT_THAT(log_.Text(), HasSubstr("error: Exception while create dir " + file + "/below: "));
 }
 
-TEST_F(Files, KeepOtherUsersFromWritingIntoNewDirectories) {
-  const mode_t mask = umask(0);
+TEST_F(Files, LeaveTheModeOfNewDirectoriesToTheMask) {
+  const mode_t mask = umask(007);
   EXPECT_TRUE(fs::safe_create_dir(At("new")));
   umask(mask);
-  constexpr auto kOthersWrite = std::filesystem::perms::group_write | std::filesystem::perms::others_write;
-  EXPECT_EQ(std::filesystem::status(At("new")).permissions() & kOthersWrite, std::filesystem::perms::none);
+  EXPECT_EQ(std::filesystem::status(At("new")).permissions(), std::filesystem::perms{0770});
 }
 
 TEST_F(Files, RemoveAndRename) {

@@ -21,12 +21,11 @@ std::error_code LastError() {
 
 }  // namespace
 
-// std::filesystem::create_directories() won't do: it leaves the mode to the host's mask alone.
 std::error_code MakeDirectories(const std::filesystem::path& path) {
   std::error_code ignored;
   if (path.empty() || std::filesystem::is_directory(path, ignored)) return {};
   if (const std::error_code error = MakeDirectories(path.parent_path())) return error;
-  if (mkdir(path.c_str(), 0755) == 0) return {};
+  if (mkdir(path.c_str(), 0777) == 0) return {};
   const std::error_code error = LastError();
   if (error != std::errc::file_exists) return error;
   const bool made_by_another = std::filesystem::is_directory(path, ignored);

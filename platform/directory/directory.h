@@ -1,6 +1,8 @@
 // Makes, lists and removes directories where std::filesystem won't do: its iterators and remove_all() end the
-// process when memory runs out, and what it makes may be open to everybody.
+// process when memory runs out.
 #pragma once
+
+#include <sys/types.h>
 
 #include <filesystem>
 #include <system_error>
@@ -8,12 +10,12 @@
 
 namespace talvo::platform {
 
-// Makes a directory that the SDK keeps its files in, and missing parents too. One that is there already stays
-// as it is.
-//
-// No other user can write there, even when the host has no file mode mask, which is common among services.
-// Who could would put a link among our files, and have us write to its target or send that along with the
-// logs, or would give us a model to load.
+// The mode of the files in which the SDK keeps what is private: logs, database, recordings. The host's umask
+// applies, so the administrator decides whether a group shares them. All others stay out.
+constexpr mode_t kPrivateFileMode = 0660;
+
+// Makes a directory that the SDK keeps its files in, and missing parents too, as far open as the host's umask
+// allows. One that is there already stays as it is.
 std::error_code MakeDirectories(const std::filesystem::path& path);
 
 // The regular files in the directory, and links to such. After an error, those found until then.

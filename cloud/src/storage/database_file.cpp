@@ -11,6 +11,7 @@
 #include <system_error>
 #include <utility>
 
+#include "directory/directory.h"
 #include "utils/log/log.h"
 
 namespace talvo_sdk::storage {
@@ -48,15 +49,22 @@ bool may_not_be_read(const SqliteError& error) {
   return error.code == SQLITE_CANTOPEN && error.system_error == EACCES;
 }
 
-bool is_broken_for_good(const SqliteError& error) {
-  return error.code == SQLITE_NOTADB || error.code == SQLITE_CORRUPT || may_not_be_read(error);
+bool is_own(const fs::path& path) {
+  struct stat facts {};
+  return stat(path.c_str(), &facts) == 0 && facts.st_uid == geteuid();
 }
 
-// SQLite would let other users read the file. It isn't made by opening it: to close it again would take away
+// Another user's file that this one may not read is sound, for all we know.
+bool is_broken_for_good(const fs::path& path, const SqliteError& error) {
+  return error.code == SQLITE_NOTADB || error.code == SQLITE_CORRUPT ||
+         (may_not_be_read(error) && is_own(path));
+}
+
+// SQLite would let everybody read the file. It isn't made by opening it: to close it again would take away
 // the locks that other threads may have on it by then.
 void create_private_file(const fs::path& path) {
   log.info("Creating new database at: {}", path.native());
-  mknod(path.c_str(), S_IFREG | S_IRUSR | S_IWUSR, 0);
+  mknod(path.c_str(), S_IFREG | talvo::platform::kPrivateFileMode, 0);
 }
 
 // Leaves nothing open when it fails.
@@ -91,11 +99,11 @@ Expected<Connection, SqliteError> open_or_replace(const fs::path& path, const st
   {
     const FolderLock lock(path.parent_path(), FolderLock::Shared);
     auto connection = open_and_check(path, stop, check);
-    if (connection || !is_broken_for_good(connection.error())) return connection;
+    if (connection || !is_broken_for_good(path, connection.error())) return connection;
   }
   const FolderLock lock(path.parent_path(), FolderLock::Exclusive);
   auto connection = open_and_check(path, stop, check);  // somebody may have replaced it just now
-  if (connection || !is_broken_for_good(connection.error())) return connection;
+  if (connection || !is_broken_for_good(path, connection.error())) return connection;
   remove_broken(path, connection.error());
   return open_and_check(path, stop, check);
 }

@@ -2,7 +2,7 @@
 //
 // What the file holds can be fetched again or done without, a file that never opens can't: so a file that is
 // broken for good is deleted and created anew. Nothing else deletes it. A database that is locked, a full
-// disk or a lack of file descriptors passes.
+// disk or a lack of file descriptors passes, and a file that another user keeps to themselves stays.
 #pragma once
 
 #include <filesystem>

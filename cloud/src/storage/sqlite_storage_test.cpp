@@ -11,6 +11,7 @@
 #include <fstream>
 #include <thread>
 
+#include "support/another_user.h"
 #include "support/log_of.h"
 #include "support/temporary_directory.h"
 
@@ -133,20 +134,6 @@ TEST_F(Storage, ReplacesAFileThatIsNoDatabase) {
   EXPECT_EQ(open()->select("talvo_config").value().size(), 16);
 }
 
-TEST_F(Storage, ReplacesAFileThatItMayNotRead) {
-  const uid_t user = geteuid();
-  ASSERT_TRUE(open()->write("k", "v"));
-  fs::permissions(file_, fs::perms::none);
-  if (user == 0) {  // who may read everything
-    ASSERT_EQ(chown(directory_.path().c_str(), 65534, 65534), 0);
-    ASSERT_EQ(seteuid(65534), 0);
-  }
-  const auto storage = SqliteStorage::open(directory_.path());
-  ASSERT_EQ(seteuid(user), 0);
-  ASSERT_TRUE(storage) << storage.error().text();
-  EXPECT_EQ((*storage)->read("k").value(), std::nullopt);
-}
-
 TEST_F(Storage, LeavesASoundDatabaseAlone) {
   const auto first = open();
   ASSERT_TRUE(first->write("k", "v"));
@@ -213,15 +200,32 @@ TEST_F(Storage, NeverCommitsHalfATransaction) {
 }
 
 // What it holds is scrambled at best, with a key that lies beside it.
-TEST_F(Storage, IsClosedToOtherUsers) {
+TEST_F(Storage, IsClosedToAllButTheGroupThatTheMaskAdmits) {
   const fs::path folder = directory_.path() / "new";
-  const mode_t mask = umask(0);
+  const mode_t mask = umask(002);
   const auto storage = SqliteStorage::open(folder);
   umask(mask);
   ASSERT_TRUE(storage && (*storage)->write("k", "v"));
-  EXPECT_EQ(fs::status(folder / "talvo.db").permissions(), fs::perms::owner_read | fs::perms::owner_write);
-  EXPECT_EQ(fs::status(folder).permissions() & (fs::perms::group_write | fs::perms::others_write),
-            fs::perms::none);
+  EXPECT_EQ(fs::status(folder / "talvo.db").permissions(), fs::perms{0660});
+  EXPECT_EQ(fs::status(folder).permissions(), fs::perms{0775});
+}
+
+TEST_F(Storage, ReplacesAFileThatMayNotBeReadOnlyForItsOwner) {
+  if (!support::AnotherUser::possible()) GTEST_SKIP();
+  ASSERT_TRUE(open()->write("k", "v"));
+  fs::permissions(directory_.path(), fs::perms::all);
+  fs::permissions(file_, fs::perms::none);
+  {
+    const support::AnotherUser other;
+    const auto refused = SqliteStorage::open(directory_.path());
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().kind, Kind::InitializationError);
+  }
+  EXPECT_EQ(open()->read("k").value(), "v");
+
+  ASSERT_EQ(chown(file_.c_str(), support::AnotherUser::kId, 0), 0);
+  const support::AnotherUser owner;
+  EXPECT_EQ(open()->read("k").value(), std::nullopt);
 }
 
 TEST_F(Storage, TellsWhyThereIsNoDatabase) {

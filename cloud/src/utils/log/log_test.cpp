@@ -138,20 +138,18 @@ TEST(LogFile, BeginsAnewEachDayAndKeepsFifteen) {
   EXPECT_EQ(lines_of(path("TalvoSdk.2025-06-16.log")).size(), 4);
 }
 
-// Hosts that became services by themselves often have no file mode mask.
-TEST(LogFile, IsClosedToOtherUsers) {
+TEST(LogFile, IsClosedToAllButTheGroupThatTheMaskAdmits) {
   const TemporaryDirectory directory;
   const fs::path logs = directory.path() / "storage/logs";
   in_own_process([&] {
-    umask(0);
+    umask(002);
     if (!init_logging(logs)) std::exit(1);
     shutdown_logging();
   });
-  constexpr fs::perms kOthersWrite = fs::perms::group_write | fs::perms::others_write;
-  EXPECT_EQ(fs::status(logs.parent_path()).permissions() & kOthersWrite, fs::perms::none);
-  EXPECT_EQ(fs::status(logs).permissions() & kOthersWrite, fs::perms::none);
+  EXPECT_EQ(fs::status(logs.parent_path()).permissions(), fs::perms{0775});
+  EXPECT_EQ(fs::status(logs).permissions(), fs::perms{0775});
   const fs::path file = fs::directory_iterator(logs)->path();
-  EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(fs::status(file).permissions(), fs::perms{0660});
 }
 
 TEST(LogFile, WritesThroughNoLink) {

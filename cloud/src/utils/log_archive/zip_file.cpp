@@ -40,7 +40,12 @@ Expected<void, ZipLogError> collect(const fs::path& directory, std::vector<fs::p
   for (fs::path& file : talvo::platform::FilesIn(directory, error)) {
     // A link may be somebody else's and lead to any file of this user's.
     std::error_code ignored;
-    if (file.extension() == ".log" && !fs::is_symlink(file, ignored)) files.push_back(std::move(file));
+    if (file.extension() != ".log" || fs::is_symlink(file, ignored)) continue;
+    if (faccessat(AT_FDCWD, file.c_str(), R_OK, AT_EACCESS) == 0) {
+      files.push_back(std::move(file));
+    } else {  // it is another user's of this directory
+      log.warn("Skipping log file {}: {}", file.native(), system_message());
+    }
   }
   if (error) return Error({Kind::DirectoryReadError, directory.string() + ": " + error.message()});
   return {};

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <thread>
 
+#include "support/another_user.h"
 #include "support/temporary_directory.h"
 
 namespace talvo_sdk::log_archive {
@@ -70,6 +71,21 @@ TEST(ZipFile, PacksTheSystemInformationAndTheNewestLogs) {
   EXPECT_EQ(entries_of(output).size(), 4);
   ASSERT_TRUE(zip.create_zip_archive(output, 0));
   EXPECT_THAT(entries_of(output), IsEmpty());
+}
+
+TEST(ZipFile, LeavesOutTheLogsOfAnotherUser) {
+  if (!support::AnotherUser::possible()) GTEST_SKIP();
+  const support::TemporaryDirectory directory;
+  fs::permissions(directory.path(), fs::perms::all);
+  write(directory.path() / "theirs.log", "no");
+  fs::permissions(directory.path() / "theirs.log", fs::perms::owner_all);
+
+  const support::AnotherUser other;
+  write(directory.path() / "mine.log", "yes");
+  ZipFile zip{.logs_directory = {directory.path()}};
+  ASSERT_TRUE(zip.initialize());
+  ASSERT_TRUE(zip.create_zip_archive(directory.path() / "feedback.zip", 25));
+  EXPECT_THAT(entries_of(directory.path() / "feedback.zip"), ElementsAre(Pair("mine.log", "yes")));
 }
 
 TEST(ZipFile, SaysWhatIsInTheWayAndLeavesNoHalfArchive) {
