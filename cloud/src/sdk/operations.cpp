@@ -27,6 +27,8 @@ constexpr std::size_t kFewSlots = 128;
 // Between the tries of a model check. After the last one the next heartbeat fetches the models.
 constexpr std::array kRetryDelays = {15s, 30s, 60s};
 
+constexpr std::string_view kPreferenceFailure = "Failed to update endpoint preferences";
+
 template <typename Value>
 types::structs::SdkResult outcome_of(const Expected<Value, user::UserError>& result) {
   if (!result) return user::user_error_to_sdk_result(result.error());
@@ -137,11 +139,30 @@ void SdkImpl::submit_onboarding_form(xlink::OnboardingForm form) {
              [=, this](const std::stop_token& stop) { return user_->submit_onboarding_form(form, stop); });
 }
 
+// One task sends all that wait, so that the service keeps the value of the last call.
 void SdkImpl::update_endpoint_preferences(xlink::UserPreferences preference) {
-  start_task("Failed to update endpoint preferences",
-             [this, preference = from_bridge(std::move(preference))](const std::stop_token& stop) {
-               return user_->update_endpoint_preferences(preference, stop);
-             });
+  const bool is_first = call([&] {
+    const std::lock_guard lock(preferences_mutex_);
+    preferences_.push_back(from_bridge(std::move(preference)));
+    return preferences_.size() == 1;
+  });
+  if (!is_first) return;
+  start_task(kPreferenceFailure, [this](const std::stop_token& stop) {
+    send_preferences(stop);
+    return user::UserTrait::Result();
+  });
+}
+
+void SdkImpl::send_preferences(const std::stop_token& stop) {
+  std::unique_lock lock(preferences_mutex_);
+  for (; !preferences_.empty(); preferences_.pop_front()) {
+    const types::structs::EndpointPreference& oldest = preferences_.front();
+    lock.unlock();
+    run(
+        kPreferenceFailure,
+        [&](const std::stop_token& stop) { return user_->update_endpoint_preferences(oldest, stop); }, stop);
+    lock.lock();
+  }
 }
 
 void SdkImpl::submit_feedback(bool sentiment, std::string description) {

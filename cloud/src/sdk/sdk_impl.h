@@ -5,6 +5,7 @@
 // order, and a session that must end ends once.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -73,6 +74,7 @@ class SdkImpl final : public xlink::TalvoSDK {
   template <typename Operation>
   void start_calls_task(std::string_view failure, Operation operation);
   void send_message_with_backpressure_log(const std::string& label, messaging::Messages message);
+  void send_preferences(const std::stop_token& stop);
   void model_check_with_retry(const std::stop_token& stop);
   void event_loop();
 
@@ -83,6 +85,10 @@ class SdkImpl final : public xlink::TalvoSDK {
   call_insights::CallInsightsService call_insights_;
   const std::unique_ptr<user::UserTrait> user_;
   SdkImplRef state_;
+
+  // A task is at work exactly while there are any. The first one stays until it has been sent.
+  std::mutex preferences_mutex_;
+  std::deque<types::structs::EndpointPreference> preferences_;
 
   std::mutex model_check_mutex_;
   tasks::Task model_check_;

@@ -120,6 +120,24 @@ TEST(SdkImpl, AsksTheUserServiceAndLogsWhatFails) {
   }
 }
 
+TEST(SdkImpl, SendsPreferencesInTheOrderOfTheCalls) {
+  Actor actor;
+  Event all_called;
+  actor.user.answer = [&](const std::string&, const std::stop_token&) {
+    EXPECT_TRUE(all_called.wait());
+    return kFailed;
+  };
+  constexpr std::size_t kChanges = 200;
+  for (std::size_t i = 0; i < kChanges; ++i)
+    actor.sdk->update_endpoint_preferences({.preference_key = std::to_string(i)});
+  EXPECT_EQ(actor.user.calls.Await(1).size(), 1);
+  all_called.set();
+  const std::vector<std::string> calls = actor.user.calls.Await(kChanges);
+  ASSERT_EQ(calls.size(), kChanges);
+  for (std::size_t i = 0; i < kChanges; ++i) EXPECT_THAT(calls[i], HasSubstr(fmt::format(R"(Key":"{}")", i)));
+  actor.sdk.reset();
+}
+
 // As when the system has none left: whoever waits for an outcome must hear of it.
 TEST(SdkImpl, AsksWithoutAThreadForTheFailure) {
   Actor actor;
