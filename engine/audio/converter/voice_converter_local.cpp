@@ -17,10 +17,6 @@ namespace {
 
 constexpr const char* kBlockLengthKey = "BufferSizeMilliSeconds";
 
-// How much sound may lie ready without being needed: enough for the next time that the machine is busy, too
-// little to disturb a conversation.
-constexpr int kReserveMs = 100;
-
 // How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
 // time for all later blocks. With frames shorter than this there would be many gaps before it has enough.
 constexpr int kShortestGapMs = 10;
@@ -152,14 +148,6 @@ bool VoiceConverterLocal::PopConverted(std::span<float> out) {
   const bool ready = !in_gap && output_.Pop(out);
   if (!in_gap) gap_left_ = ready ? 0 : Samples(kShortestGapMs, out_rate_);
   gap_left_ -= std::min(gap_left_, out.size());
-  unneeded_ = ready ? std::min(unneeded_, output_.Size()) : 0;
-  watched_ += out.size();
-  if (watched_ >= Samples(1000, out_rate_)) {
-    const std::size_t reserve = Samples(kReserveMs, out_rate_);
-    if (unneeded_ > reserve) output_.Skip(unneeded_ - reserve);
-    unneeded_ = output_.Size();
-    watched_ = 0;
-  }
   return ready;
 }
 

@@ -5,9 +5,8 @@
 // the second. Sound therefore comes out a block and the model's computing time after it went in. With
 // conversion switched off the audio thread reads its own samples back.
 //
-// When one side has stalled, sound piles up in the second ring. It would be late for the rest of the call,
-// and the next stall would find the ring full; so what has lain there for a second without being needed is
-// skipped, but for a small reserve.
+// When one side has stalled, sound piles up in the rings, and is so much later for the rest of the call. None of
+// it is skipped, for that would cut speech: the rings' size bounds the delay.
 //
 // A pushed block longer than kConverterRingMs may never fit, and then is always dropped.
 #pragma once
@@ -65,9 +64,6 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   std::size_t block_size_ = 0;  // what the model gets at once
   SPSCRingBuffer<float> input_;
   SPSCRingBuffer<float> output_;
-  // The least that was left in `output_` during the last `watched_` samples.
-  std::size_t unneeded_ = 0;
-  std::size_t watched_ = 0;
   // Samples that are still to stay away since `output_` ran dry.
   std::size_t gap_left_ = 0;
   std::optional<RawReader> raw_reader_;  // there while the worker runs

@@ -152,22 +152,19 @@ TEST_F(VoiceConverterLocalTest, ASlowModelHoldsNobodyUp) {
   converter.UnloadModel();
 }
 
-TEST_F(VoiceConverterLocalTest, CatchesUpAfterAStall) {
-  support::Received<std::size_t> blocks;
-  model.before_block = [&] { blocks.Add(320); };
+// A host that has stalled for 300 ms delivers its late frames together, faster than the model takes them.
+TEST_F(VoiceConverterLocalTest, LosesNoSampleAfterStalls) {
   Load(20);
-  std::size_t frame = 0;
+  std::size_t pushed = 0;
   const auto push = [&] {
-    converter.ProcessSamples(true, std::vector<float>(320, static_cast<float>(frame++)));
+    converter.ProcessSamples(true, std::vector<float>(320, static_cast<float>(pushed++)));
   };
-  while (frame < 25) push();  // half a second at once
-  float delay = 0;
-  while (frame < 200) {
-    blocks.Await(frame);  // the worker keeps up from now on
+  for (std::size_t fetched = 0; fetched < 400; ++fetched) {
+    if (fetched == 10 || fetched == 200)
+      while (pushed < fetched + 15) push();
     push();
-    delay = static_cast<float>(frame) - 2 * Fetch(320).at(0);
+    ASSERT_THAT(Fetch(320), Each(0.5F * static_cast<float>(fetched)));
   }
-  EXPECT_LE(delay, 10);  // frames; the stall has made it 25
   converter.UnloadModel();
 }
 
