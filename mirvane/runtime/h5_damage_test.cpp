@@ -32,6 +32,7 @@ TEST(H5Structure, PassesSoundFilesOfEveryForm) {
     const QuietHdf5 quiet;
     const auto file = openModelFile(entry.path());
     EXPECT_EQ(readDatasetBytes(file.id, "never_written"), std::string(3, '\0'));
+    EXPECT_EQ(h5::retrieve_string_attribute(file.id, "attribute 7"), "text");
     const auto forms = openGroup(file.id, "bytes");
     hsize_t count = 0;
     H5Gget_num_objs(forms.id, &count);

@@ -64,7 +64,6 @@ bool UndoSzip(Settings settings, std::size_t most, std::string& chunk) {
 // to be undone, and it is enough that all bits are there.
 bool HasAllBits(Settings settings, std::size_t size, const std::string& chunk) {
   if (settings.size() != 8) return false;  // records and arrays have more, but no reader takes those
-  if (const bool keeps_all = settings[1] != 0; keeps_all) return chunk.size() == size;
   const std::uint64_t count = settings[2], kind = settings[3], width = settings[4];
   const std::uint64_t bits = settings[6], offset = settings[7];
   return kind == 1 && count * width == size && bits > 0 && offset + bits <= 8 * width &&
@@ -121,6 +120,7 @@ Undone UndoFilters(const std::vector<Filter>& filters, std::uint32_t skipped, st
         sound = Undone::kSound;  // HDF5 compares it
         break;
       case H5Z_FILTER_NBIT:
+        if (const bool keeps_all = settings.size() == 8 && settings[1] != 0; keeps_all) break;
         return is_last && HasAllBits(settings, size, chunk) ? Undone::kSound : Undone::kDamaged;
       case H5Z_FILTER_SCALEOFFSET:
         return is_last && HasAllOffsets(settings, size, chunk) ? Undone::kSound : Undone::kDamaged;

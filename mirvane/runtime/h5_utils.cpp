@@ -184,9 +184,16 @@ std::string readDatasetBytes(hid_t location, const char* name) {
   return dataset.Read<std::string>(H5T_NATIVE_UINT8);
 }
 
-std::string loadCompressedString(hid_t location, const char* name) {
+std::string loadCompressedString(hid_t location, const char* name, std::size_t longest) {
   try {
-    return readDatasetBytes(location, name) + '\0';
+    const Dataset dataset(location, name);
+    const std::size_t rank = dataset.rank();
+    RELEASE_ASSERT(rank == 1);
+    const std::size_t size = dataset.Count(1) + 1;
+    if (size > longest) throw ReadError();
+    std::string text(size, '\0');
+    dataset.Read(H5T_NATIVE_UINT8, text.data());
+    return text;
   } catch (const std::runtime_error&) {
     LogError("failed to load string '{}'", name);
     throw;

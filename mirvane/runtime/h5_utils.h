@@ -33,8 +33,9 @@ std::int64_t loadDefaultInt64(hid_t location, const char* name, std::int64_t abs
 
 // The stored bytes, none of them added or removed. There may be none.
 std::string readDatasetBytes(hid_t location, const char* name);
-// The stored bytes and one NUL character, which ends the text for the parsers.
-std::string loadCompressedString(hid_t location, const char* name);
+// The stored bytes and one NUL character, which ends the text for the parsers. A text that would be longer than
+// `longest` is refused before it takes any memory.
+std::string loadCompressedString(hid_t location, const char* name, std::size_t longest = std::string::npos);
 // A network or its weights: stored as bytes and never empty.
 NetworkBytes loadOnnxModelGraph(hid_t location, const char* name);
 

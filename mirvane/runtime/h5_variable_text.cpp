@@ -2,42 +2,43 @@
 #include "runtime/h5_variable_text.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstring>
 
 #include <unistd.h>
 
+#include "h5_check/bytes.h"
 #include "runtime/h5_id.h"
 
 namespace talvo::nn::h5 {
 namespace {
 
-// What the attribute itself holds.
-struct Reference {
-  std::uint32_t length;
-  std::uint64_t heap;
-  std::uint32_t index;
-} __attribute__((packed));
+// What the attribute itself holds: the text's length, the address of its heap, and its index there.
+using Reference = std::array<char, 16>;
 
-struct HeapHeader {
-  char signature[4];
-  char version_and_padding[4];
-  std::uint64_t size;  // of the heap with this header
-};
-
-struct ObjectHeader {
-  std::uint16_t index;
-  char count_and_padding[6];
-  std::uint64_t size;  // what follows is padded to a multiple of 8
-};
+// Of a heap: signature, version, and its size with this header. Of an object in it: index, count of references,
+// and the size of what follows, which is padded to a multiple of 8. Shorter sizes are padded too.
+constexpr std::size_t kHeaderSize = 16;
+constexpr std::size_t kPlaceOfSize = 8;
 
 // Heaps are a few kilobytes, unless a single text is larger.
 constexpr std::uint64_t kLargestHeap = 1 << 20;
 
-// Hands the reference out as it is. HDF5 knows no other way from such texts to opaque bytes, so nobody else's
-// reading changes by it.
-herr_t CopyReference(hid_t, hid_t, H5T_cdata_t* state, std::size_t, std::size_t, std::size_t, void*, void*,
+constexpr char kReferenceTag[] = "talvo text reference";
+
+bool IsReference(hid_t type) {
+  char* const tag = H5Tget_tag(type);
+  const bool is_ours = tag && std::strcmp(tag, kReferenceTag) == 0;
+  H5free_memory(tag);
+  return is_ours;
+}
+
+// Hands the reference out as it is. HDF5 offers this conversion every pair of a text and an opaque type in the
+// process, also those of the host's other libraries, such as h5py. It declines all but its own.
+herr_t CopyReference(hid_t, hid_t to, H5T_cdata_t* state, std::size_t, std::size_t, std::size_t, void*, void*,
                      hid_t) {
+  if (state->command == H5T_CONV_INIT && !IsReference(to)) return -1;
   state->need_bkg = H5T_BKG_NO;
   return 0;
 }
@@ -56,53 +57,80 @@ std::optional<Reference> ReadReference(hid_t attribute) {
   const H5Id<&H5Tclose> text(H5Aget_type(attribute));
   const H5Id<&H5Tclose> bytes(H5Tcreate(H5T_OPAQUE, sizeof(Reference)));
   Reference reference{};
-  if (!RegisterCopy(text.id, bytes.id) || H5Aread(attribute, bytes.id, &reference) < 0) return std::nullopt;
+  if (H5Tset_tag(bytes.id, kReferenceTag) < 0 || !RegisterCopy(text.id, bytes.id) ||
+      H5Aread(attribute, bytes.id, &reference) < 0)
+    return std::nullopt;
   return reference;
 }
 
-// The heap at an address of the file, without its header.
-std::optional<std::string> ReadHeap(hid_t attribute, std::uint64_t address) {
+// What it takes to read a file past HDF5.
+struct Source {
+  int descriptor = -1;
+  hsize_t start = 0;
+  Widths widths;
+
+  bool Read(std::string& bytes, std::uint64_t address) const {
+    return pread(descriptor, bytes.data(), bytes.size(), static_cast<off_t>(start + address)) ==
+           static_cast<ssize_t>(bytes.size());
+  }
+};
+
+std::optional<Source> SourceOf(hid_t attribute) {
   const H5Id<&H5Fclose> file(H5Iget_file_id(attribute));
   const H5Id<&H5Pclose> layout(H5Fget_create_plist(file.id));
-  hsize_t start = 0;
-  std::size_t address_size = 0, number_size = 0;
+  Source source;
   void* descriptor = nullptr;
-  if (H5Pget_userblock(layout.id, &start) < 0 || H5Pget_sizes(layout.id, &address_size, &number_size) < 0 ||
-      address_size != 8 || number_size != 8 || H5Fget_vfd_handle(file.id, H5P_DEFAULT, &descriptor) < 0)
+  if (H5Pget_userblock(layout.id, &source.start) < 0 ||
+      H5Pget_sizes(layout.id, &source.widths.address, &source.widths.length) < 0 ||
+      source.widths.address > 8 || source.widths.length > 8 ||
+      H5Fget_vfd_handle(file.id, H5P_DEFAULT, &descriptor) < 0)
     return std::nullopt;
+  source.descriptor = *static_cast<int*>(descriptor);
+  return source;
+}
 
-  const auto read = [&](void* to, std::size_t size, std::uint64_t from) {
-    return pread(*static_cast<int*>(descriptor), to, size, static_cast<off_t>(start + from)) ==
-           static_cast<ssize_t>(size);
-  };
-  HeapHeader header;
-  if (!read(&header, sizeof header, address) || std::memcmp(header.signature, "GCOL", 4) != 0 ||
-      header.size < sizeof header || header.size > kLargestHeap)
-    return std::nullopt;
-  std::string heap(header.size - sizeof header, '\0');
-  if (!read(heap.data(), heap.size(), address + sizeof header)) return std::nullopt;
+std::uint64_t SizeIn(std::string_view header, const Widths& widths) {
+  return Bytes(header.substr(kPlaceOfSize), widths).Length();
+}
+
+// The heap at an address of the file, without its header.
+std::optional<std::string> ReadHeap(const Source& source, std::uint64_t address) {
+  std::string header(kHeaderSize, '\0');
+  if (!source.Read(header, address) || !header.starts_with("GCOL")) return std::nullopt;
+  const std::uint64_t size = SizeIn(header, source.widths);
+  if (size < kHeaderSize || size > kLargestHeap) return std::nullopt;
+  std::string heap(size - kHeaderSize, '\0');
+  if (!source.Read(heap, address + kHeaderSize)) return std::nullopt;
   return heap;
+}
+
+std::optional<std::string_view> FindObject(std::string_view heap, std::uint64_t wanted,
+                                           const Widths& widths) {
+  while (heap.size() >= kHeaderSize) {
+    const std::uint64_t index = Bytes(heap).Number(2);
+    const std::uint64_t size = SizeIn(heap, widths);
+    heap.remove_prefix(kHeaderSize);
+    if (index == 0 || size > heap.size()) break;  // the free room at the end, or damage
+    if (index == wanted) return heap.substr(0, size);
+    heap.remove_prefix(std::min<std::uint64_t>(8 * Pieces(size, 8), heap.size()));
+  }
+  return std::nullopt;
 }
 
 }  // namespace
 
 std::optional<std::string> ReadVariableText(hid_t attribute) {
-  const std::optional<Reference> reference = ReadReference(attribute);
-  if (!reference) return std::nullopt;
-  if (reference->length == 0) return "";
-  const std::optional<std::string> heap = ReadHeap(attribute, reference->heap);
+  const std::optional<Source> source = SourceOf(attribute);
+  const std::optional<Reference> stored = source ? ReadReference(attribute) : std::nullopt;
+  if (!stored) return std::nullopt;
+  Bytes reference({stored->data(), stored->size()}, source->widths);
+  const std::uint64_t length = reference.Number(4);
+  if (length == 0) return "";
+  const std::optional<std::string> heap = ReadHeap(*source, reference.Address());
   if (!heap) return std::nullopt;
-  std::string_view rest = *heap;
-  while (rest.size() >= sizeof(ObjectHeader)) {
-    ObjectHeader object;
-    std::memcpy(&object, rest.data(), sizeof object);
-    rest.remove_prefix(sizeof object);
-    if (object.index == 0 || object.size > rest.size()) break;  // the free room at the end, or damage
-    if (object.index == reference->index)
-      return std::string(rest.substr(0, std::min<std::uint64_t>(reference->length, object.size)));
-    rest.remove_prefix(std::min<std::uint64_t>((object.size + 7) / 8 * 8, rest.size()));
-  }
-  return std::nullopt;
+  const std::optional<std::string_view> text = FindObject(*heap, reference.Number(4), source->widths);
+  if (!text) return std::nullopt;
+  return std::string(text->substr(0, length));
 }
 
 }  // namespace talvo::nn::h5

@@ -11,8 +11,6 @@ namespace {
 
 // Whoever walks through a document recurses once per level.
 constexpr int kDeepest = 64;
-// A document in memory takes many times the room of its text.
-constexpr std::size_t kLongest = 16 << 20;
 
 // How deep arrays and objects lie in one another. Text that is not JSON gives any number.
 int Depth(std::string_view text) {
@@ -38,7 +36,7 @@ int Depth(std::string_view text) {
 }  // namespace
 
 nlohmann::json ParseJson(std::string_view text) {
-  if (text.size() > kLongest) throw std::runtime_error("JSON text is too long");
+  if (text.size() > kLongestJson) throw std::runtime_error("JSON text is too long");
   if (Depth(text) > kDeepest) throw std::runtime_error("JSON is nested too deeply");
   return nlohmann::json::parse(text);
 }

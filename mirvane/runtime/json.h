@@ -1,11 +1,15 @@
 // The JSON texts inside model files.
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 #include <nlohmann/json_fwd.hpp>
 
 namespace talvo::nn {
+
+// A document in memory takes many times the room of its text.
+constexpr std::size_t kLongestJson = 16 << 20;
 
 // Parses one document; a NUL character ends it. Throws when the text is not JSON, and before anything is
 // built when it is nested so deeply, or is so long, that no honest model file holds it.

@@ -8,6 +8,7 @@
 
 #include "runtime/boundary.h"
 #include "runtime/h5_utils.h"
+#include "runtime/json.h"
 
 namespace talvo::nn {
 namespace {
@@ -56,7 +57,7 @@ Result<std::string> OpenWithMetadata(const std::string& path, std::unique_ptr<H5
       [&]() -> Result<std::string> {
         file.reset(new H5Id<&H5Fclose>(openModelFile(path)));
         if (!has_parameter(file->id, "metadata")) return std::string();
-        return loadCompressedString(file->id, "metadata");
+        return loadCompressedString(file->id, "metadata", kLongestJson);
       },
       CodeInLog::kYes);
 }

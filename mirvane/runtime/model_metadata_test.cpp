@@ -16,6 +16,7 @@ TEST(GetFileMetadata, ReturnsTheStoredTextAndItsEnd) {
   EXPECT_EQ(GetFileMetadata(TestModel("values.hdf5")).value(), std::string("{\"Version\": \"1\"}\0", 17));
   EXPECT_EQ(GetFileMetadata(TestModel("plain.hdf5")).value(), "");
   EXPECT_EQ(GetFileMetadata(TestModel("absent.hdf5")).error(), ErrorCode::INTERNAL_ERROR);
+  EXPECT_EQ(GetFileMetadata(TestModel("long_metadata.hdf5")).error(), ErrorCode::INTERNAL_ERROR);
 }
 
 TEST(ModelMetadata, TakesWhatIsThereAndDefaultsForTheRest) {

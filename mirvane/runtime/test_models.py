@@ -35,6 +35,9 @@ with h5py.File('huge.hdf5', 'w') as file:
     file.create_dataset('text', (1 << 50,), 'u1', chunks=(1 << 20,))
     file.create_dataset('matrix', (1 << 32, 1 << 32), 'f4', chunks=(1, 1 << 20))
     file.create_dataset('rows', (1 << 40, 0), 'f4', chunks=(1 << 10, 1), maxshape=(None, None))
+with h5py.File('long_metadata.hdf5', 'w') as file:
+    file['ballast'] = np.zeros(1 << 17, 'u1')  # or the file's own size would tell
+    file.create_dataset('metadata', (1 << 26,), 'u1')
 
 # Sound files of the forms that h5py gives them.
 
@@ -74,6 +77,11 @@ for version, start in ('earliest', 0), ('v108', 512), ('latest', 0):
 with h5py.File('sound/ordered.hdf5', 'w', libver='latest', track_order=True, fs_strategy='page',
                fs_persist=True) as file:
     everything(file)
+for address, length in (4, 4), (4, 8), (8, 4):
+    creation = h5py.h5p.create(h5py.h5p.FILE_CREATE)
+    creation.set_sizes(address, length)
+    with h5py.File(h5py.h5f.create(f'sound/widths_{address}_{length}.hdf5'.encode(), fcpl=creation)) as file:
+        everything(file)
 # Indexes with all their levels: pages in both arrays, a deep tree, a heap with rows in its rows.
 with h5py.File('sound/large.hdf5', 'w', libver='latest') as file:
     everything(file)

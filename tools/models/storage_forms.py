@@ -41,6 +41,11 @@ def _fewer_bits(creation, stored, array):
     creation.set_filter(h5z.FILTER_NBIT)
 
 
+def _shuffled_with_all_bits(creation, stored, array):
+    creation.set_shuffle()
+    creation.set_filter(h5z.FILTER_NBIT)
+
+
 def _plain_edges(creation, stored, array):
     creation.set_deflate(1)
     ctypes.CDLL(h5p.__file__).H5Pset_chunk_opts(ctypes.c_int64(creation.id), 2)
@@ -69,6 +74,7 @@ FORMS = {
     'growing_twice_packed': _with(3, grows=2, compression='gzip'),
     'plain_edges': _by_hand(_plain_edges),
     'fewer_bits': _by_hand(_fewer_bits),
+    'shuffled_with_all_bits': _by_hand(_shuffled_with_all_bits),
     'szip': _szip,
     'offsets': _offsets,
 }
