@@ -20,7 +20,10 @@ struct EngineLog {
   std::shared_ptr<spdlog::sinks::dist_sink_mt> target = std::make_shared<spdlog::sinks::dist_sink_mt>();
   spdlog::logger logger{"engine", target};
 
-  EngineLog() { target->add_sink(StandardError()); }
+  EngineLog() {
+    logger.set_level(spdlog::level::trace);
+    target->add_sink(StandardError());
+  }
 };
 
 EngineLog& TheLog() {

@@ -20,12 +20,8 @@ class EngineLog {
   EngineLog() {
     sink_->set_pattern("%l: %v");
     talvo::SetLogSink(sink_);
-    talvo::Log().set_level(spdlog::level::trace);
   }
-  ~EngineLog() {
-    talvo::Log().set_level(spdlog::level::info);
-    talvo::SetLogSink(nullptr);
-  }
+  ~EngineLog() { talvo::SetLogSink(nullptr); }
   EngineLog(const EngineLog&) = delete;
   EngineLog& operator=(const EngineLog&) = delete;
 
