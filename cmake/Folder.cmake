@@ -79,7 +79,7 @@ function(talvo_test name)
     add_dependencies(threaded_tests ${name})
   endif()
   set(suppressions "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread_sanitizer.supp")
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES
     PROPERTIES LABELS ${label} TIMEOUT 120 ENVIRONMENT ${suppressions} RUN_SERIAL ${arg_ALONE})
 endfunction()
 

@@ -21,6 +21,7 @@ namespace {
 
 constexpr unsigned kRate = 16000;
 constexpr std::chrono::milliseconds kFrameTime(10);
+constexpr int kSilentFrames = 20;  // after the last input, to bring out the rest
 using Frame = std::array<float, kRate / 100>;
 
 std::unique_ptr<talvo::IAudioProcessor> CreateNoiseCancellation(talvo::ITalvoSdk& sdk) {
@@ -34,13 +35,14 @@ std::unique_ptr<talvo::IAudioProcessor> CreateNoiseCancellation(talvo::ITalvoSdk
 
 // A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place.
 void Convert(talvo::IAudioProcessor& processor, std::istream& microphone, std::ostream& line) {
-  Frame frame{};
   auto next = std::chrono::steady_clock::now();
-  for (int count = 1; microphone.read(reinterpret_cast<char*>(frame.data()), sizeof(frame)); ++count) {
+  for (int count = 1, silent = 0; silent < kSilentFrames; ++count) {
+    Frame frame{};
+    if (microphone.read(reinterpret_cast<char*>(frame.data()), sizeof(frame)).gcount() == 0) ++silent;
     const talvo::AudioFrame converted = processor.ProcessFrame({frame.data(), frame.size()});
     line.write(reinterpret_cast<const char*>(converted.samples),
                static_cast<std::streamsize>(converted.frame_count * sizeof(float)));
-    if (count % 100 == 0) std::cout << '#' << std::flush;
+    if (count % 100 == 0 && silent == 0) std::cout << '#' << std::flush;
     std::this_thread::sleep_until(next += kFrameTime);
   }
   std::cout << std::endl;

@@ -1,6 +1,7 @@
 // _talvo_module: the SDK for Python programs.
 //
-//   import _talvo_module as talvo
+//   import os, _talvo_module as talvo
+//   os.environ.update(TALVO_LOCAL_INFERENCING='1', TALVO_MODELS_DIR='/usr/share/bot/models')  # convert here
 //   sdk = talvo.create_sdk(talvo.InitParams('/var/lib/bot/talvo'))
 //   sdk.activate_api_key(key)
 //   attributes = talvo.ProcessorAttributes(talvo.AudioAttributes(sampling_rate=16000, model_name='nc'))

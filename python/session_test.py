@@ -9,6 +9,7 @@ import unittest
 import wave
 from pathlib import Path
 
+import h5py
 import numpy as np
 
 import _talvo_module as talvo
@@ -19,7 +20,8 @@ EXAMPLE = Path(__file__).parents[1] / 'examples/python/convert.py'
 
 class Session(unittest.TestCase):
     def setUp(self):
-        services = subprocess.Popen([BUILD / 'bin/talvo_loopback'], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        services = subprocess.Popen([BUILD / 'bin/talvo_loopback', '--until-end-of-input'],
+                                    stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self.addCleanup(services.communicate)  # it ends with its standard input
         os.environ.update(TALVO_SERVICES=json.loads(services.stdout.readline())['services'],
                           TALVO_MODELS_DIR=str(BUILD / 'models'), TALVO_LOCAL_INFERENCING='1')
@@ -49,17 +51,41 @@ class Session(unittest.TestCase):
             self.assertGreater(converted.frame_count, 0)
             self.assertEqual(len(converted.samples), 2 * converted.frame_count)
 
-    def test_example(self):
-        before, after = self.folder / 'before.wav', self.folder / 'after.wav'
-        with wave.open(str(before), 'wb') as file:
+    def run_example(self, **environment):
+        with wave.open(str(self.folder / 'before.wav'), 'wb') as file:
             file.setparams((1, 2, 16000, 0, 'NONE', ''))
             file.writeframes(np.random.default_rng(0).normal(0, 1000, 2 * 16000).astype('i2'))
-        subprocess.run([sys.executable, EXAMPLE, before, after], cwd=self.folder, check=True, timeout=60,
-                       env={**os.environ, 'PYTHONPATH': BUILD / 'python', 'TALVO_API_KEY': 'key'})
-        with wave.open(str(after)) as file:
+        return subprocess.run([sys.executable, EXAMPLE, 'before.wav', 'after.wav'], cwd=self.folder, timeout=60,
+                              env={**os.environ, 'PYTHONPATH': BUILD / 'python', 'TALVO_API_KEY': 'key', **environment},
+                              capture_output=True, text=True)
+
+    def test_example(self):
+        self.run_example().check_returncode()
+        with wave.open(str(self.folder / 'after.wav')) as file:
             self.assertGreater(file.getnframes(), 1.5 * 16000)
-            noise = np.frombuffer(file.readframes(file.getnframes()), 'i2')[-8000:].std()
+            noise = np.frombuffer(file.readframes(file.getnframes()), 'i2')[-12000:-4000].std()
         self.assertLess(noise, 300)
+
+    def test_example_tells_when_nothing_converts(self):
+        for environment, message in (({'TALVO_LOCAL_INFERENCING': '0'}, 'No server converts'),
+                                     ({'TALVO_MODELS_DIR': str(self.folder)}, 'storage/logs')):
+            run = self.run_example(**environment)
+            self.assertEqual(run.returncode, 1)
+            self.assertIn(message, run.stderr)
+
+    def test_leaves_h5py_its_texts(self):
+        with h5py.File(self.folder / 'own.hdf5', 'w') as file:
+            file.attrs['text'] = 'mine'
+            sdk = talvo.create_sdk(talvo.InitParams(str(self.folder)))
+            self.assertTrue(sdk.activate_api_key('key').success)
+            sdk.create_audio_processor(talvo.ProcessorAttributes(talvo.AudioAttributes(model_name='nc'))).close()
+            self.assertEqual(file.attrs['text'], 'mine')
+
+    def test_logs_the_engines_debug_lines_when_asked_to(self):
+        run = self.run_example(TALVO_LOG='debug')
+        log = ''.join(file.read_text() for file in self.folder.glob('storage/logs/TalvoSdk.*'))
+        self.assertRegex(log, r'\[DEBUG\] ModelDiscovery')
+        self.assertNotIn('ModelDiscovery', run.stderr)
 
 
 if __name__ == '__main__':

@@ -12,6 +12,7 @@
 #include "talvo/talvo.h"
 
 enum { RATE = 16000, FRAME = RATE / 100 };
+enum { SILENT_FRAMES = 20 }; /* after the last input, to bring out the rest */
 
 /* Whether the call succeeded. Tells what went wrong. */
 static bool ok(int status, const char* call) {
@@ -41,10 +42,10 @@ static talvo_processor* create_noise_cancellation(talvo_sdk* sdk) {
 /* A call has a steady pace, and the SDK counts on it. Here a pause between frames makes it. */
 static bool convert(talvo_processor* processor) {
   const struct timespec frame_time = {.tv_nsec = 10 * 1000 * 1000};
-  float samples[FRAME];
-  size_t count;
-  while ((count = fread(samples, sizeof *samples, FRAME, stdin)) > 0) {
-    const talvo_audio_frame spoken = {samples, count};
+  for (int silent = 0; silent < SILENT_FRAMES;) {
+    float samples[FRAME] = {0};
+    if (fread(samples, sizeof *samples, FRAME, stdin) == 0) ++silent;
+    const talvo_audio_frame spoken = {samples, FRAME};
     talvo_audio_frame converted;
     if (!ok(talvo_processor_process_frame(processor, &spoken, &converted), "frame")) return false;
     fwrite(converted.samples, sizeof *converted.samples, converted.frame_count, stdout);
@@ -68,6 +69,7 @@ int main(int argc, char** argv) {
   bool success = false;
   if (log_in(sdk, api_key)) {
     talvo_processor* processor = create_noise_cancellation(sdk);
+    if (!processor) fprintf(stderr, "convert_c: see the log in %s/logs\n", params.storage_dir);
     success = processor && convert(processor);
     talvo_processor_destroy(processor);
   }

@@ -10,6 +10,7 @@
 //   talvo::ProcessorAttributes attributes;
 //   attributes.audio_attributes.sampling_rate = 48000;
 //   attributes.audio_attributes.model_name = "nc";
+//   attributes.audio_attributes.cloud_inferencing = false;  // on this machine
 //   const auto processor = sdk->CreateAudioProcessor(attributes);
 //   const talvo::AudioFrame converted = processor->ProcessFrame({samples, 480});
 //

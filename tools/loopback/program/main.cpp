@@ -4,8 +4,10 @@
 //   {"port":40123,"services":"/tmp/talvo-x8Kq2v/services.json"}
 //
 // That line is all it prints. Start the host program with TALVO_SERVICES set to the path, and log in with any
-// API key. The server ends with its standard input, so that it never outlives the program that started it
-// through a pipe, and at SIGINT, SIGTERM and SIGHUP.
+// API key. The server ends at SIGINT, SIGTERM and SIGHUP.
+//
+//   --until-end-of-input   it also ends with its standard input, and so never outlives a program that has
+//                          started it through a pipe
 #include <poll.h>
 #include <signal.h>
 #include <sys/signalfd.h>
@@ -13,6 +15,9 @@
 
 #include <array>
 #include <cstdio>
+#include <optional>
+#include <span>
+#include <string_view>
 
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
@@ -20,6 +25,23 @@
 #include "loopback/demo_account.h"
 
 namespace {
+
+struct Options {
+  bool until_end_of_input = false;
+};
+
+std::optional<Options> read_options(std::span<char*> arguments) {
+  Options options;
+  for (const std::string_view argument : arguments) {
+    if (argument == "--until-end-of-input") {
+      options.until_end_of_input = true;
+    } else {
+      fmt::print(stderr, "talvo_loopback: there is no option '{}'\n", argument);
+      return std::nullopt;
+    }
+  }
+  return options;
+}
 
 // Signals are read like input. They must be blocked before the first thread starts, which then does so too.
 int take_signals() {
@@ -30,17 +52,20 @@ int take_signals() {
   return signalfd(-1, &signals, SFD_CLOEXEC);
 }
 
-void wait_for_end(int signals) {
-  std::array<pollfd, 2> sources{{{STDIN_FILENO, POLLIN, 0}, {signals, POLLIN, 0}}};
+// An input of -1 is none.
+void wait_for_end(int input, int signals) {
+  std::array<pollfd, 2> sources{{{input, POLLIN, 0}, {signals, POLLIN, 0}}};
   std::array<char, 4096> ignored;
   do {
     poll(sources.data(), sources.size(), -1);
-  } while (sources[1].revents == 0 && read(STDIN_FILENO, ignored.data(), ignored.size()) > 0);
+  } while (sources[1].revents == 0 && (input < 0 || read(input, ignored.data(), ignored.size()) > 0));
 }
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+  const std::optional<Options> options = read_options({argv + 1, argv + argc});
+  if (!options) return 2;
   const int signals = take_signals();
   loopback::Server server;
   loopback::DemoAccount().serve(server);
@@ -48,5 +73,5 @@ int main() {
   const nlohmann::json where = {{"port", server.port()}, {"services", server.services_file()}};
   fmt::print("{}\n", where.dump());
   std::fflush(stdout);
-  wait_for_end(signals);
+  wait_for_end(options->until_end_of_input ? STDIN_FILENO : -1, signals);
 }

@@ -1,4 +1,5 @@
-// talvo_loopback as another program starts it: through a pipe, and it ends with that pipe or at a signal.
+// talvo_loopback as another program starts it: through a pipe, and it ends at a signal or, when asked to, with that
+// pipe.
 #include <signal.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -10,6 +11,8 @@
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
+
+#include "loopback/fetch.h"
 
 namespace {
 
@@ -23,19 +26,21 @@ TEST_P(LoopbackProgram, ServesUntilItsStarterEndsIt) {
   if (program == 0) {
     dup2(ends[1], STDIN_FILENO);
     dup2(ends[1], STDOUT_FILENO);
-    execl(TALVO_LOOPBACK, TALVO_LOOPBACK, nullptr);
+    execl(TALVO_LOOPBACK, TALVO_LOOPBACK, by_signal ? nullptr : "--until-end-of-input", nullptr);
     _exit(127);
   }
   close(ends[1]);
+  if (by_signal) shutdown(ends[0], SHUT_WR);  // as in a script that starts it in the background
 
   std::string line;
   for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';) line += c;
   const nlohmann::json where = nlohmann::json::parse(line);
   const std::filesystem::path services = where.at("services").get<std::string>();
-  EXPECT_EQ(nlohmann::json::parse(std::ifstream(services)).at("account"),
-            "http://127.0.0.1:" + std::to_string(where.at("port").get<int>()));
+  const std::string url = "http://127.0.0.1:" + std::to_string(where.at("port").get<int>());
+  EXPECT_EQ(nlohmann::json::parse(std::ifstream(services)).at("account"), url);
 
   if (by_signal) {
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(loopback::fetch(url).status, 404);
     kill(program, SIGTERM);
   } else {
     close(ends[0]);
