@@ -27,10 +27,6 @@ bool IsVoiceProduct(ModelType type) {
          type == ModelType::SpeechEnhancement;
 }
 
-bool FileExists(const ModelParams& model) {
-  return fs::file_exists(fs::path_to_string(model.path));
-}
-
 bool Fits(const ModelParams& model, bool outbound, ModelAccent accent_in, ModelAccent accent_out) {
   if (!IsVoiceProduct(model.model_type)) return true;
   if (model.model_type != ModelType::AccentTranslation) return model.outbound == outbound;

@@ -78,7 +78,22 @@ class ModelDiscovery {
   std::optional<ModelParams> GetSelectedModel(ModelType type, bool outbound, bool selection_applies) const;
   std::string GetSelectedModelFile(ModelType type, bool outbound) const;
   bool RemoveSelectedModel(ModelType type, bool outbound);
+  void ClearSelection() { selected_models_.clear(); }
   PackagedModels GetPackagedModels() const;
+
+  // ---- Choosing. False when the selection stays as it was. Choosing a file also deletes the old downloads of
+  // its product and direction; never a packaged file, the chosen one, or that of the other direction.
+  // The version's text must be the same. Of the path only the name counts, as the range of speech enhancement.
+  bool SelectModelByVersion(ModelType type, bool outbound, const std::string& version, ModelAccent accent_in,
+                            ModelAccent accent_out, const std::filesystem::path& requested_path);
+  // The file must lie in one of the two directories. It may have arrived since the last FetchModels().
+  bool ApplyRequestedModel(ModelType type, bool outbound, const std::filesystem::path& path);
+  // A model on the vendor's servers, which has no file.
+  bool RegisterRemoteModel(ModelType type, bool outbound, const std::string& version,
+                           const std::string& ml_model_key, bool dynamic, ModelAccent accent_in,
+                           ModelAccent accent_out);
+  // How many of the downloads that were modified last stay in any case; a negative number keeps all.
+  void SetKeepLastN(std::int32_t count) { keep_last_n_ = count; }
 
   // ---- Overrides. New ones reach the catalogue's entries with the next FetchModels().
   void ApplyModelConfigOverrides(const std::string& text) { overrides_.ApplyModelConfigOverrides(text); }
@@ -97,12 +112,19 @@ class ModelDiscovery {
   void LogModelsSummary() const;
   const Models& List(ModelType type) const;
 
+  // ---- model_maintenance.cpp
+  void Select(ModelType type, bool outbound, ModelParams model);
+  void MaintainLastNModels(ModelType type, bool outbound, const std::string& keep_file_name);
+  std::vector<std::filesystem::path> DownloadsNewestFirst(ModelType type, bool outbound) const;
+  void DeleteDownload(ModelType type, const std::filesystem::path& file);
+
   const std::string models_dir_;
   const std::string dyn_models_dir_;
   ModelConfigTable overrides_;
   std::map<ModelType, Models> models_;
   // By product and whether it is for the microphone.
   std::map<std::pair<ModelType, bool>, std::optional<ModelParams>> selected_models_;
+  std::int32_t keep_last_n_ = 3;
 };
 
 }  // namespace talvo

@@ -5,6 +5,7 @@
 #include <regex>
 #include <string_view>
 
+#include "common/files.h"
 #include "common/log.h"
 #include "common/strings.h"
 
@@ -43,6 +44,10 @@ void SetUsualKeys(ModelParams& model) {
 }
 
 }  // namespace
+
+bool FileExists(const ModelParams& model) {
+  return fs::file_exists(fs::path_to_string(model.path));
+}
 
 std::vector<ModelParams> ModelsFromFileName(const std::string& file_name) {
   // A file name is short, so the regular expression can't go deep.

@@ -38,6 +38,9 @@ struct ModelParams {
   std::string ml_model_key;             // of a model on the vendor's servers
 };
 
+// Whether the model's file is on disk at this moment.
+bool FileExists(const ModelParams& model);
+
 // The entries that a file of this name gets, outbound first; none when it isn't the name of a model file.
 // Keys and provider are set; `dynamic`, `packaged`, `path` and `model_keys` are left to the caller.
 std::vector<ModelParams> ModelsFromFileName(const std::string& file_name);
