@@ -1,0 +1,53 @@
+// What waits, because no model may be swapped under a running call: reloads wait for their direction to
+// become idle, and chosen models for their download. There is at most one of each per product and direction.
+//
+// It is used on the SDK thread.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "catalogue/model_discovery.h"
+
+namespace talvo::control {
+
+class ModelSwitchState {
+ public:
+  using Key = std::pair<ModelType, bool>;  // the product, and whether it is for the microphone
+  // A path tells what a reload was queued for. The reload itself takes what is selected by then.
+  using Reloads = std::map<Key, std::filesystem::path>;
+
+  // ---- Reloads
+  void QueueModelReload(ModelType type, bool outbound, const std::filesystem::path& path);
+  void RemoveFromReloadQueue(ModelType type, bool outbound) { reload_queue_.erase({type, outbound}); }
+  bool ModelReloadRequired(ModelType type, bool outbound) const;
+  bool IsSamePathQueuedForReload(ModelType type, bool outbound, const std::filesystem::path& path) const;
+
+  // ---- Calls
+  // Gives the reloads that are due now, which are the direction's when it has become idle. They stay queued.
+  Reloads UpdateSessionCount(std::uint64_t count, bool is_mic);
+  std::uint64_t SessionCount(bool is_mic) const { return session_counts_[is_mic ? 0 : 1]; }
+
+  // ---- Downloads
+  void AddPendingModel(const SelectedModelInfo& info);
+  void RemovePendingModel(ModelType type, bool outbound) { pending_models_.erase({type, outbound}); }
+  std::optional<SelectedModelInfo> PendingModel(ModelType type, bool outbound) const;
+  bool IsSamePendingModel(ModelType type, bool outbound, const std::string& version) const;
+  bool HasPendingModels() const { return !pending_models_.empty(); }
+  bool HasPendingQsiModel() const;
+
+  // Forgets reloads and downloads. The calls go on.
+  void Clear();
+
+ private:
+  Reloads reload_queue_;
+  std::array<std::uint64_t, 2> session_counts_{};
+  std::map<Key, SelectedModelInfo> pending_models_;
+};
+
+}  // namespace talvo::control
