@@ -36,7 +36,7 @@ class Counter final : public support::FakeUserService {
 void ActorMessages(benchmark::State& state) {
   support::FakeUser user;
   std::binary_semaphore all_here(0);
-  talvo_sdk::sdk::SdkImpl sdk({}, {}, [&](auto&, auto) { return std::make_unique<Counter>(user, all_here); });
+  talvo_sdk::sdk::SdkImpl sdk({}, {}, [&](auto&&...) { return std::make_unique<Counter>(user, all_here); });
   for (auto _ : state) {
     for (int i = 0; i < kEvents; ++i) sdk.send_telemetry_event(16, kEvent);
     all_here.acquire();
