@@ -10,8 +10,6 @@
 namespace talvo {
 namespace {
 
-constexpr const char* kAccountId = "talvo_remote_user";
-
 constexpr const char* kGlossary = "glossary_list";
 constexpr const char* kDataSharing = "is_lt_data_sharing_enabled";
 constexpr const char* kDisplayLatency = "display_translation_latency";
@@ -52,11 +50,35 @@ RemoteSDKWrapper& RemoteSDKWrapper::GetInstance() {
   return instance;
 }
 
+bool RemoteSDKWrapper::LoadConfig(const std::string&) {
+  if (config_loaded_.exchange(true)) {
+    Log().debug("RemoteSDKWrapper: Config already loaded");
+  } else {
+    Log().info(
+        "RemoteInferenceConfig: Defaults set - account_id: {}, secure_media: {}, mic_enabled: {}, "
+        "speaker_enabled: {}",
+        config_.account_id, config_.secure_media, config_.mic.enabled, config_.speaker.enabled);
+  }
+  return true;
+}
+
+bool RemoteSDKWrapper::IsRemoteInferenceEnabled(DeviceType device) const {
+  if (config_loaded_) return GetDeviceConfig(device).enabled;
+  Log().warn("RemoteSDKWrapper::IsRemoteInferenceEnabled called but config not loaded");
+  return false;
+}
+
+const RemoteDeviceConfig& RemoteSDKWrapper::GetDeviceConfig(DeviceType device) const {
+  return device == DeviceType::Microphone ? config_.mic : config_.speaker;
+}
+
 bool RemoteSDKWrapper::Initialize(const std::string& base_dir) {
   const std::lock_guard starting(start_mutex_);
   if (IsInitialized()) return true;
   auto client = StartClient({.endpoint = GetSipEndpointForModel(ModelType::LanguageTranslation),
-                             .account_id = kAccountId,
+                             .account_id = config_.account_id,
+                             .aux_text = config_.aux_text,
+                             .secure_media = config_.secure_media,
                              .log_dir = std::filesystem::path(base_dir) / "logs"});
   const std::lock_guard lock(mutex_);
   sdk_ = std::move(client);

@@ -6,6 +6,7 @@
 // thread may call it.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -17,9 +18,32 @@
 
 namespace talvo {
 
+struct RemoteDeviceConfig {
+  bool enabled = true;
+  int sample_rate = 48000;  // of sessions for which nobody asks another
+};
+
+// How the client library is set up. Nothing changes these values.
+struct RemoteInferenceConfig {
+  bool secure_media = true;
+  std::string account_id = "talvo_remote_user";
+  std::string aux_text;
+  RemoteDeviceConfig mic;
+  RemoteDeviceConfig speaker;
+};
+
 class RemoteSDKWrapper {
  public:
   static RemoteSDKWrapper& GetInstance();
+
+  // ---- The configuration
+
+  // Reads no file: the built-in values hold. Always true.
+  bool LoadConfig(const std::string& config_path);
+  bool IsConfigLoaded() const { return config_loaded_; }
+  // For the SDK's own devices. False before LoadConfig().
+  bool IsRemoteInferenceEnabled(DeviceType device) const;
+  const RemoteDeviceConfig& GetDeviceConfig(DeviceType device) const;
 
   // ---- The client library
 
@@ -52,6 +76,8 @@ class RemoteSDKWrapper {
  private:
   RemoteSDKWrapper() = default;
 
+  const RemoteInferenceConfig config_;
+  std::atomic<bool> config_loaded_ = false;
   std::mutex start_mutex_;    // held while the library starts or stops
   mutable std::mutex mutex_;  // held for moments only; guards all that follows
   std::shared_ptr<remote::IRemoteSDK> sdk_;

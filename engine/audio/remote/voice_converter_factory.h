@@ -9,7 +9,7 @@
 namespace talvo {
 
 // The directory and the sample rate matter to the servers' client alone: it logs there, and its sessions run
-// at that rate.
+// at that rate. A local converter takes the place of a remote one that can't be made.
 std::unique_ptr<IVoiceConverterBase> GetVoiceConverter(InferenceType type, DeviceType direction,
                                                        const std::string& base_dir,
                                                        std::uint32_t sample_rate);

@@ -10,7 +10,6 @@
 namespace talvo {
 namespace {
 
-constexpr int kDefaultSampleRate = 48000;
 constexpr int kOutputBlocks = 6;
 
 std::unique_ptr<AudioCrossfadeMixer> MakeMixer(const ModelLoadConfig& config, int sample_rate) {
@@ -24,7 +23,8 @@ std::unique_ptr<AudioCrossfadeMixer> MakeMixer(const ModelLoadConfig& config, in
 VoiceConverterRemote::VoiceConverterRemote(DeviceType device, std::string base_dir, std::uint32_t sample_rate)
     : device_(device),
       base_dir_(std::move(base_dir)),
-      sample_rate_(sample_rate == 0 ? kDefaultSampleRate : static_cast<int>(sample_rate)),
+      sample_rate_(sample_rate == 0 ? RemoteSDKWrapper::GetInstance().GetDeviceConfig(device).sample_rate
+                                    : static_cast<int>(sample_rate)),
       reports_(std::make_shared<RemoteReports>(device)) {
   Log().info("VoiceConverterRemote: Created for {} device - sample_rate: {}", GetEnumName(device),
              sample_rate_);
