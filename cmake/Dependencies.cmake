@@ -33,6 +33,16 @@ set(Python_EXECUTABLE /usr/bin/python3)
 find_package(Python REQUIRED COMPONENTS Interpreter Development.Module)
 find_package(nanobind REQUIRED CONFIG)
 
+# WebRTC's echo canceller. The package's own target would bring FFmpeg, GLib and X11 into every host.
+find_package(absl REQUIRED)
+find_library(TG_OWT_ARCHIVE libtg_owt.a REQUIRED)
+find_path(TG_OWT_HEADERS api/audio/echo_canceller3_factory.h PATH_SUFFIXES tg_owt REQUIRED)
+add_library(aec3 STATIC IMPORTED)
+set_target_properties(aec3 PROPERTIES
+  IMPORTED_LOCATION ${TG_OWT_ARCHIVE}
+  INTERFACE_INCLUDE_DIRECTORIES ${TG_OWT_HEADERS}
+  INTERFACE_LINK_LIBRARIES "absl::strings;absl::throw_delegate;absl::bad_optional_access")
+
 add_library(onnxruntime SHARED IMPORTED)
 set_target_properties(onnxruntime PROPERTIES
   IMPORTED_LOCATION ${TALVO_DEPS}/usr/lib/libonnxruntime.so.1

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 namespace talvo::AudioUtils {
 
@@ -17,6 +18,17 @@ void FloatToPcm(std::span<const float> in, std::span<std::int16_t> out) {
   std::ranges::transform(in.first(std::min(in.size(), out.size())), out.begin(), [](float sample) {
     return static_cast<std::int16_t>(std::clamp(sample * kPcmScale, -kPcmScale, kPcmScale - 1));
   });
+}
+
+std::span<const float> ToMono(std::span<const float> samples, std::size_t channels, Scratch& room) {
+  if (channels <= 1) return samples;
+  const std::span<float> mono = room.Take(samples.size() / channels);
+  const float* frame = samples.data();
+  for (float& sample : mono) {
+    sample = std::accumulate(frame, frame + channels, 0.0F) / static_cast<float>(channels);
+    frame += channels;
+  }
+  return mono;
 }
 
 int MsToSamples(int ms, int sample_rate) {

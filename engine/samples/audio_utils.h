@@ -26,6 +26,9 @@ namespace AudioUtils {
 void PcmToFloat(std::span<const std::int16_t> in, std::span<float> out);
 void FloatToPcm(std::span<const float> in, std::span<std::int16_t> out);
 
+// The mean of the interleaved channels, in `room`; with one channel, the samples themselves.
+std::span<const float> ToMono(std::span<const float> samples, std::size_t channels, Scratch& room);
+
 // The samples in so many milliseconds at this rate, rounded down; the arguments may be swapped.
 int MsToSamples(int ms, int sample_rate);
 

@@ -2,7 +2,6 @@
 #include "audio/frames/raw_audio_stream.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace talvo {
 
@@ -10,16 +9,8 @@ RawAudioSource::RawAudioSource(FrameFormat host, int converter_rate)
     : host_(host), converter_rate_(static_cast<std::uint32_t>(converter_rate)) {}
 
 std::span<const float> RawAudioSource::Convert(const AudioFrame& frame) {
-  std::span<const float> mono(frame.samples, frame.frame_count);
-  if (host_.channels > 1) {
-    const std::span<float> mean = mono_.Take(frame.frame_count);
-    const float* samples = frame.samples;
-    for (float& sample : mean) {
-      sample = std::accumulate(samples, samples + host_.channels, 0.0F) / static_cast<float>(host_.channels);
-      samples += host_.channels;
-    }
-    mono = mean;
-  }
+  const std::span<const float> mono =
+      AudioUtils::ToMono({frame.samples, frame.frame_count * host_.channels}, host_.channels, mono_);
   if (host_.sample_rate == converter_rate_) return mono;
   const std::span<float> resampled =
       resampled_.Take(resampler_.OutputCount(mono.size(), host_.sample_rate, converter_rate_));
