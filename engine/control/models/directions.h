@@ -1,7 +1,7 @@
 // The two directions of a call: what each has loaded, and the starting, stopping and pausing of its engine.
 //
-//   Direction& microphone = directions[true];
-//   if (microphone.engine) ...
+//   directions.SetSupportedModelTypes(products, true);
+//   const ModelType product = directions[true].in_use_model_type;  // of the microphone
 //
 // It is used on the SDK thread. A direction without an engine ignores what it is told.
 #pragma once
@@ -41,6 +41,8 @@ class Directions {
 
   Direction& operator[](bool is_mic) { return directions_[is_mic ? 0 : 1]; }
   const Direction& operator[](bool is_mic) const { return directions_[is_mic ? 0 : 1]; }
+  // Null until the service has been initialised for the direction.
+  ConverterEngine* Engine(bool is_mic) const { return (*this)[is_mic].engine.get(); }
 
   // ---- Products
 
@@ -79,6 +81,7 @@ class Directions {
 
  private:
   bool IsStarted(bool is_mic) const;
+  bool IsListed(const std::string& device_id) const;
   bool ShouldPause(bool is_mic) const { return stream_control_enabled_ && !IsDeviceActive(is_mic); }
 
   Dispatcher& dispatcher_;

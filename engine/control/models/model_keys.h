@@ -73,12 +73,13 @@ class ModelKeys {
     const std::string& Of(bool is_mic) const { return is_mic ? outbound : inbound; }
   };
 
-  void FollowSeMode(bool is_mic);
-  void FollowAtMode(bool is_mic);
+  void FollowSeMode(bool is_mic, bool ability);
+  void FollowAtMode(bool is_mic, bool ability);
   void ReloadWithNewKey(ModelType type, bool is_mic);
   std::optional<AudioDeviceClass> GetCurrentDeviceClass(bool is_mic, const std::string& device) const;
   std::string ResolveSeModelKey(bool is_mic, bool near_field, int device_class) const;
   std::string ResolveAtModelKey(bool is_mic, VoiceType gender, bool near_field, int device_class) const;
+  std::optional<ModelConfigOverrides> Overrides(ModelType type) const;
 
   Dispatcher& dispatcher_;
   const EngineCallbacks& callbacks_;

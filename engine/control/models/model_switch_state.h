@@ -16,6 +16,10 @@
 
 namespace talvo::control {
 
+constexpr bool IsSpeechIntelligenceModel(ModelType type) {
+  return type == ModelType::STT || type == ModelType::PII || type == ModelType::EOC;
+}
+
 class ModelSwitchState {
  public:
   using Key = std::pair<ModelType, bool>;  // the product, and whether it is for the microphone

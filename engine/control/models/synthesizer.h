@@ -35,6 +35,7 @@ class Synthesizer {
     int change_mask = 0;
     bool device_class_changed = false;
     std::string new_key;  // of the voice model that was loaded for it
+    bool key_changed = false;
 
     bool Changed(int bits) const { return (change_mask & bits) != 0; }
   };
@@ -42,16 +43,17 @@ class Synthesizer {
   // ---- synthesizer.cpp
 
   void DropRedundantReload(const SynthesisParams& params);
-  int ChangeMask(const Request& request) const;
+  void Compare(Request& request) const;
+  int ChangeMask(const SynthesisParams& params, const SynthesisParams& stored) const;
   void EndTranslation(const Request& request);
   void StopForChange(Request& request);
   void CheckDeviceClass(Request& request);
   bool NeedsReload(const Request& request) const;
   void SwitchConversion(const Request& request);
+  void StartAndStore(const Request& request);
   void UpdateLanguages(const Request& request);
   void NotifyLanguageConfigChange(bool is_mic, const LanguageTranslationConfig& config) const;
   void DetermineAndNotifyStateChanges(const Request& request, const SynthModelState& before) const;
-  void RecordKey(const Request& request);
   void SendModelKeyChangeEvent(const SynthesisParams& params) const;
   void FinishDeferredSwitch(const Request& request);
 
@@ -61,8 +63,8 @@ class Synthesizer {
   bool LoadModel(Request& request);
   bool HandleMissingModelFile(const SynthesisParams& params);
   bool FallBackToAnotherFile(const SynthesisParams& params);
-  void LoadTranslation(const Request& request);
   void LoadVoiceModel(Request& request);
+  void LoadTranslation(const Request& request);
   ModelLoadConfig TranslationConfig(const SynthesisParams& params) const;
 
   const EngineCallbacks& callbacks_;

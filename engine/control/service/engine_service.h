@@ -36,6 +36,10 @@
 #include "control/service/speech_intelligence.h"
 #include "talvo/init_params.h"
 
+namespace talvo {
+struct SpeakerReferenceBuffer;
+}
+
 namespace talvo::control {
 
 class EngineService : public IService {
@@ -81,6 +85,7 @@ class EngineService : public IService {
   Catalogue model_discovery_;
   ModelSwitchState model_switch_state_;
   SpeechIntelligence speech_intelligence_;  // outlives the engines, which push their sound into it
+  std::shared_ptr<SpeakerReferenceBuffer> speaker_reference_buffer_;  // both engines share it
   Directions directions_;
   ModelKeys model_keys_;
   Personalisation personalisation_;

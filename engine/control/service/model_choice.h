@@ -12,6 +12,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "control/models/directions.h"
@@ -54,15 +55,18 @@ class ModelChoice {
   bool TakeRemoteModel(const SelectedModelInfo& info);
   bool TakeLocalModel(const SelectedModelInfo& info);
   bool SelectModelByVersion(const SelectedModelInfo& info);
-  bool ApplyRequestedModel(ModelType type, bool outbound, const std::filesystem::path& path);
   bool IsLeftToReload(const ModelReadyStatus& status) const;
+  void TellWhenNothingReloads(const SelectedModelInfo& info);
+  bool HasCatalogue(std::string_view operation) const;
   std::optional<ModelParams> Selected(ModelType type, bool outbound) const;
+  std::string SelectedVersion(ModelType type, bool outbound) const;
   ModelReadyStatus ReadyStatus(ModelType type, bool outbound) const;
   bool WasTold(const ModelReadyStatus& status) const;
   void Tell(const Statuses& statuses);
 
   // ---- deferred_reloads.cpp
 
+  void ReloadWhenIdle(ModelType type, bool outbound, const std::filesystem::path& path);
   void TellWhenAccentIsBlocked();
   std::optional<ModelParams> GetBestModelWithAccentValidation(const SelectedModelInfo& info) const;
   Statuses ApplyReloads(const ModelSwitchState::Reloads& reloads, bool is_mic);

@@ -55,7 +55,7 @@ class SpeechIntelligence {
   std::optional<QsiRuntimeConfig> WithSelectedModels() const;
   void StartInitialization(const QsiRuntimeConfig& config);
   void RunInitialization(const QsiRuntimeConfig& config);
-  void HandleFailedInitialization(const std::string& reason);
+  void HandleFailedInitialization(const char* reason);
   void PostQsiModelsReadiness(bool ready) const;
 
   const EngineCallbacks& callbacks_;

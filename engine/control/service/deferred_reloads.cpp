@@ -1,0 +1,103 @@
+// What becomes of the queued reloads when their direction is idle. That of the running product is applied, those
+// of speech intelligence become one new initialisation, and the others wait for a request for their product.
+#include "audio/direction/converter_engine.h"
+#include "common/direction.h"
+#include "common/files.h"
+#include "common/log.h"
+#include "control/reports/model_events.h"
+#include "control/service/model_choice.h"
+
+namespace talvo::control {
+
+void ModelChoice::ReloadWhenIdle(ModelType type, bool outbound, const std::filesystem::path& path) {
+  model_switch_state_.QueueModelReload(type, outbound, path);
+  HandleAudioSessionEvent(model_switch_state_.SessionCount(outbound), outbound);
+}
+
+void ModelChoice::HandleAudioSessionEvent(std::uint64_t count, bool is_mic) {
+  Log().info("EngineService::HandleAudioSessionEvent count:{}, is_mic:{}", count, is_mic);
+  const ModelSwitchState::Reloads reloads = model_switch_state_.UpdateSessionCount(count, is_mic);
+  if (!reloads.empty()) TellWhenAccentIsBlocked();
+  const Statuses statuses = ApplyReloads(reloads, is_mic);
+  if (is_mic && count == 0 && speech_intelligence_.IsInitializationDeferred())
+    speech_intelligence_.ReinitializeSpeechIntelligence();
+  Tell(statuses);
+}
+
+// A call has kept its model until now, whatever accents the group had chosen meanwhile.
+void ModelChoice::TellWhenAccentIsBlocked() {
+  const auto pending = model_switch_state_.PendingModel(ModelType::AccentTranslation, true);
+  if (!pending || GetBestModelWithAccentValidation(*pending)) return;
+  Tell({{.model_type = pending->model_type,
+         .is_outbound = pending->is_outbound,
+         .is_download_required = true,
+         .model_version = pending->model_version,
+         .is_blocking = true}});
+}
+
+// The catalogue rather gives a model for other accents than none. That won't do here.
+std::optional<ModelParams> ModelChoice::GetBestModelWithAccentValidation(
+    const SelectedModelInfo& info) const {
+  const ModelAccent from = ParseModelAccent(info.source_accent), to = ParseModelAccent(info.target_accent);
+  std::optional<ModelParams> best =
+      model_discovery_->GetBestModel(info.model_type, info.is_outbound, from, to);
+  if (!best || (best->accent_in == from && best->accent_out == to)) return best;
+  Log().info(
+      "GetBestModelWithAccentValidation: Accent mismatch - requested: {}.{}, got: {}.{}, returning nullopt",
+      GetEnumName(from), GetEnumName(to), GetEnumName(best->accent_in), GetEnumName(best->accent_out));
+  return std::nullopt;
+}
+
+ModelChoice::Statuses ModelChoice::ApplyReloads(const ModelSwitchState::Reloads& reloads, bool is_mic) {
+  const ModelType current = directions_[is_mic].in_use_model_type;
+  Statuses statuses;
+  for (const auto& [key, path] : reloads) {
+    const ModelType type = key.first;
+    if (IsSpeechIntelligenceModel(type)) {
+      Log().info("EngineService::HandleAudioSessionEvent: Applying deferred {} model (path:'{}')",
+                 GetEnumName(type), fs::path_to_string(path));
+      speech_intelligence_.DeferInitialization();
+      model_switch_state_.RemoveFromReloadQueue(type, is_mic);
+    } else if (type == current) {
+      if (ReloadRunningProduct(type, is_mic)) statuses.push_back(ReadyStatus(type, is_mic));
+    } else {
+      Log().info(
+          "EngineService::HandleAudioSessionEvent: Skipping model reload for type:{} dir:{} (current product "
+          "type: {}, keeping in queue)",
+          GetEnumName(type), ShortDirectionName(is_mic), GetEnumName(current));
+      // An agent may be running another product only because this one had no model.
+      if (is_mic && type == ModelType::AccentTranslation) statuses.push_back(ReadyStatus(type, is_mic));
+    }
+  }
+  return statuses;
+}
+
+bool ModelChoice::ReloadRunningProduct(ModelType type, bool is_mic) {
+  Log().info(
+      "EngineService::HandleAudioSessionEvent: Reloading model for type:{} dir:{} (matches current product "
+      "type)",
+      GetEnumName(type), ShortDirectionName(is_mic));
+  Direction& direction = directions_[is_mic];
+  if (!direction.synthesis_state) return false;
+  const SynthesisParams request = *direction.synthesis_state;
+  // Nothing has changed either when the reload was dropped as needless; but then it has left the queue.
+  const bool done =
+      synthesizer_.Synthesis(request) != 0 || !model_switch_state_.ModelReloadRequired(type, is_mic);
+  // A load that fails, this one or one before it, switches the conversion off.
+  if (request.enable) direction.engine->EnableSynthesis(true);
+  if (done) {
+    model_switch_state_.RemoveFromReloadQueue(type, is_mic);
+    return true;
+  }
+  // The failure has cost the direction its request, which the next attempt needs.
+  if (!direction.synthesis_state) direction.synthesis_state = request;
+  if (callbacks_.send_telemetry_event) {
+    const std::string file_name = model_discovery_->GetSelectedModelFile(type, is_mic);
+    callbacks_.send_telemetry_event(
+        "ModelLoadFailedEvent",
+        telemetry_helpers::BuildModelLoadFailedEventPropsJson(type, is_mic, file_name));
+  }
+  return false;
+}
+
+}  // namespace talvo::control

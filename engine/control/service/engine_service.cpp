@@ -1,0 +1,98 @@
+// Each part gets those before it. The one call against that order, from the keys to the synthesizer, is a
+// function.
+#include "control/service/engine_service.h"
+
+#include <utility>
+
+#include "audio/direction/converter_engine.h"
+#include "common/files.h"
+#include "common/log.h"
+
+namespace talvo::control {
+namespace {
+
+// The length of the blocks that the devices give and take.
+constexpr int kDeviceBufferMs = 20;
+
+}  // namespace
+
+EngineService::EngineService(Dispatcher& dispatcher, EngineCallbacks callbacks)
+    : callbacks_(std::move(callbacks)),
+      speech_intelligence_(callbacks_, model_discovery_, model_switch_state_),
+      directions_(dispatcher, callbacks_, model_discovery_),
+      model_keys_(dispatcher, callbacks_, model_discovery_, directions_, model_switch_state_,
+                  [this](const SynthesisParams& params) { synthesizer_.Synthesis(params); }),
+      personalisation_(model_discovery_, directions_, model_keys_),
+      synthesizer_(callbacks_, model_discovery_, directions_, model_switch_state_, model_keys_,
+                   personalisation_),
+      echo_feature_(callbacks_, directions_),
+      remote_feature_(directions_, model_keys_, personalisation_),
+      model_choice_(callbacks_, model_discovery_, directions_, model_switch_state_, synthesizer_,
+                    remote_feature_, speech_intelligence_),
+      performance_reports_(dispatcher, callbacks_, directions_) {}
+
+EngineService::~EngineService() {
+  directions_.Stop();
+}
+
+void EngineService::Initialize(bool is_mic, const InitParamsBase& params, const std::string& logs_dir) {
+  if (!model_discovery_) OpenCatalogue(params);
+  personalisation_.Initialize(params.models_dir);
+  if (!directions_.Engine(is_mic)) CreateEngine(is_mic, params, logs_dir);
+  if (is_mic && !model_keys_.headset_detection_ && !params.storage_dir.empty())
+    model_keys_.headset_detection_ = CreateHeadsetDetectionService(fs::join(params.storage_dir, "config"));
+  performance_reports_.StartPerfCounterTimer();
+}
+
+void EngineService::OpenCatalogue(const InitParamsBase& params) {
+  model_discovery_.emplace(params.models_dir, params.storage_dir, params.dyn_models_dir);
+  if (model_discovery_->FetchModels(false)) return;
+  Log().warn("EngineService::Initialize: No local models found in: {} (remote inference mode - this is OK)",
+             params.models_dir);
+}
+
+void EngineService::CreateEngine(bool is_mic, const InitParamsBase& params, const std::string& logs_dir) {
+  auto engine = std::make_unique<ConverterEngine>(
+      is_mic, params.microphone_name, params.speaker_name,
+      [this](const StreamErrorInfo& info) { directions_.HandleStreamError(info); });
+  engine->Initialize(params.models_dir, logs_dir, kDeviceBufferMs, params.storage_dir);
+  engine->SetQSIController(&speech_intelligence_.controller());
+  if (!speaker_reference_buffer_) speaker_reference_buffer_ = std::make_shared<SpeakerReferenceBuffer>();
+  engine->SetSpeakerReferenceBuffer(speaker_reference_buffer_);
+  if (is_mic) engine->SetAecHardFailureCallback(callbacks_.on_aec_failure);
+  engine->SetCallbacks(callbacks_.converter);
+
+  Direction& direction = directions_[is_mic];
+  direction.model_params = model_discovery_->GetSelectedModel(ModelType::NoiseCancellation, is_mic, true);
+  direction.engine = std::move(engine);
+}
+
+void EngineService::HandleDeactivation() {
+  Log().info("EngineService::HandleDeactivation");
+  model_choice_.Reset();
+}
+
+void EngineService::ApplyModelConfigOverride(const std::string& text) {
+  Log().info("EngineService::ApplyModelConfigOverride");
+  if (model_discovery_) {
+    model_discovery_->ApplyModelConfigOverrides(text);
+  } else {
+    Log().warn("EngineService::ApplyModelConfigOverride: model_discovery_ is null");
+  }
+}
+
+// ---- The vendor's lists of headsets ----------------------------------------------------------------------
+
+void EngineService::StartConfigFetch(const std::string&, const std::string&) {
+  Log().warn("EngineService::StartConfigFetch: ConfigFetchService not initialized");
+}
+
+bool EngineService::HasCachedHeadsetData() const {
+  return model_keys_.headset_detection_ && model_keys_.headset_detection_->HasData();
+}
+
+std::string EngineService::GetCachedSettingsTimestamp() const {
+  return "";
+}
+
+}  // namespace talvo::control
