@@ -76,6 +76,7 @@ struct Connection::Exchange {
   }
   int status() const;
   std::string text(CURLINFO which) const;
+  std::string header(const char* name) const;
 
   void add_header(const std::string& line);
   void set_headers(const Message& message);
@@ -84,6 +85,8 @@ struct Connection::Exchange {
 
   static std::size_t take_header(const char* line, std::size_t, std::size_t size, Exchange* exchange);
   static std::size_t take_body(const char* data, std::size_t, std::size_t size, Exchange* exchange);
+  bool end_head();
+  bool is_silent_for(std::chrono::milliseconds longest) const;
 
   CURL* const easy;
   const Wanted wanted;
@@ -91,7 +94,10 @@ struct Connection::Exchange {
   std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form{nullptr, curl_mime_free};
 
   std::string body;
-  bool is_enough = false;  // what is still to come needn't be waited for
+  bool is_enough = false;     // what is still to come needn't be waited for
+  bool is_streaming = false;  // the receiver has had the head, and gets the body
+  // When the server was last heard, or the receiver last returned: the time that it takes is no silence.
+  std::chrono::steady_clock::time_point last_activity = std::chrono::steady_clock::now();
   std::array<char, CURL_ERROR_SIZE> cause{};
 };
 
@@ -105,6 +111,11 @@ std::string Connection::Exchange::text(CURLINFO which) const {
   const char* text = nullptr;
   curl_easy_getinfo(easy, which, &text);
   return text ? text : "";
+}
+
+std::string Connection::Exchange::header(const char* name) const {
+  curl_header* found = nullptr;
+  return curl_easy_header(easy, name, 0, CURLH_HEADER, -1, &found) == CURLHE_OK ? found->value : "";
 }
 
 void Connection::Exchange::add_header(const std::string& line) {
@@ -162,15 +173,37 @@ void Connection::Exchange::set_proxy(const std::string& proxy, const Url& url) {
 
 // Called with each line of the head, then with an empty one.
 std::size_t Connection::Exchange::take_header(const char* line, std::size_t, std::size_t size,
-                                              Exchange* exchange) {
-  const bool is_last = std::string_view(line, size) == "\r\n";
-  if (is_last && exchange->wanted == Wanted::Status) exchange->is_enough = is_success(exchange->status());
-  return size;
+                                              Exchange* exchange) try {
+  const bool is_last = std::string_view(line, size).find_first_not_of("\r\n") == std::string_view::npos;
+  const bool goes_on = !is_last || exchange->end_head();
+  exchange->last_activity = std::chrono::steady_clock::now();
+  return goes_on ? size : CURL_WRITEFUNC_ERROR;
+} catch (const std::bad_alloc&) {
+  return CURL_WRITEFUNC_ERROR;
+}
+
+// False when the receiver doesn't want the body.
+bool Connection::Exchange::end_head() {
+  if (wanted.kind == Wanted::Status) is_enough = is_success(status());
+  if (wanted.kind != Wanted::Stream || is_streaming) return true;
+  is_enough = status() >= 400;  // libcurl tells where a redirect leads only at its end
+  is_streaming = is_success(status());
+  return !is_streaming ||
+         wanted.receiver->on_head({status(), header("Content-Length"), header("Content-Range")});
+}
+
+bool Connection::Exchange::is_silent_for(std::chrono::milliseconds longest) const {
+  return longest.count() > 0 && std::chrono::steady_clock::now() - last_activity >= longest;
 }
 
 std::size_t Connection::Exchange::take_body(const char* data, std::size_t, std::size_t size,
                                             Exchange* exchange) try {
   if (exchange->is_enough) return size;
+  if (exchange->is_streaming) {
+    const bool goes_on = exchange->wanted.receiver->on_chunk({data, size});
+    exchange->last_activity = std::chrono::steady_clock::now();
+    return goes_on ? size : CURL_WRITEFUNC_ERROR;
+  }
   const bool success = is_success(exchange->status());
   const std::size_t room = (success ? kLargestBody : kLargestFailureBody) - exchange->body.size();
   if (success && size > room) return CURL_WRITEFUNC_ERROR;
@@ -203,7 +236,7 @@ Expected<Reply, HttpClientError> Connection::send(const Message& message, Wanted
   exchange.set(CURLOPT_PROTOCOLS_STR, "http,https");
   if (!settings_.user_agent.empty()) exchange.set(CURLOPT_USERAGENT, settings_.user_agent.c_str());
   exchange.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(settings_.connect_timeout.count()));
-  exchange.set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout.count()));
+  if (wanted.kind != Wanted::Stream) exchange.set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout.count()));
   exchange.set(CURLOPT_NOSIGNAL, 1L);    // other threads need theirs
   exchange.set(CURLOPT_QUICK_EXIT, 1L);  // doesn't wait for a name look-up that is given up
   exchange.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -226,11 +259,15 @@ CURLcode Connection::transfer(const Exchange& exchange, const std::stop_token& s
   const std::stop_callback wake(stop, [this] { curl_multi_wakeup(multi_.get()); });
   curl_multi_add_handle(multi_.get(), easy_.get());
   int running = 1;
-  while (running > 0 && !exchange.is_enough && !stop.stop_requested()) {
+  bool is_silent = false;
+  while (!stop.stop_requested()) {
     curl_multi_perform(multi_.get(), &running);
-    if (running > 0 && !exchange.is_enough) curl_multi_poll(multi_.get(), nullptr, 0, 1000, nullptr);
+    is_silent = exchange.wanted.kind == Wanted::Stream && exchange.is_silent_for(settings_.timeout);
+    if (running == 0 || exchange.is_enough || is_silent) break;
+    curl_multi_poll(multi_.get(), nullptr, 0, 1000, nullptr);
   }
-  CURLcode result = exchange.is_enough ? CURLE_OK : CURLE_ABORTED_BY_CALLBACK;
+  CURLcode result = is_silent ? CURLE_OPERATION_TIMEDOUT : CURLE_ABORTED_BY_CALLBACK;
+  if (exchange.is_enough) result = CURLE_OK;
   int further = 0;
   if (const CURLMsg* message = curl_multi_info_read(multi_.get(), &further)) result = message->data.result;
   curl_multi_remove_handle(multi_.get(), easy_.get());

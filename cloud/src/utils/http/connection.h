@@ -29,7 +29,8 @@ class Connection {
   ~Connection();
 
   // Follows no redirect. The stop token ends it at once. A success counts only with its whole body, unless
-  // just the status is wanted; the body of a failure may be shortened or missing.
+  // just the status is wanted; the body of a failure may be shortened or missing. A stream has no time-out for
+  // the whole: it ends when the server is silent for as long as the settings give to other requests.
   Expected<Reply, HttpClientError> send(const Message& message, Wanted wanted,
                                         std::chrono::milliseconds timeout, const std::stop_token& stop);
 

@@ -154,6 +154,16 @@ Expected<void, HttpClientError> HttpClient::request_raw(const Request& request, 
   return send(*message, Wanted::Status, "Raw", stop).map([](const std::string&) {});
 }
 
+Expected<void, HttpClientError> HttpClient::download(const Request& request,
+                                                     std::function<bool(const Head&)> on_head,
+                                                     std::function<bool(std::string_view)> on_chunk,
+                                                     const std::stop_token& stop) const {
+  const auto message = prepare(request, {}, {});
+  if (!message) return Error(message.error());
+  const Receiver receiver{std::move(on_head), std::move(on_chunk)};
+  return send(*message, receiver, "Download", stop).map([](const std::string&) {});
+}
+
 // Gives the body of a success. `kind` begins the log line of a refusal.
 Expected<std::string, HttpClientError> HttpClient::send(const Message& message, Wanted wanted,
                                                         std::string_view kind,

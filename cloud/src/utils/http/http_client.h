@@ -20,6 +20,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -82,6 +83,13 @@ class HttpClient {
   // Sends JSON that is written already, and doesn't care what a successful reply says.
   Expected<void, HttpClientError> request_raw(const Request& request, std::string body,
                                               const std::stop_token& stop) const;
+
+  // Hands a successful reply on while it comes in, on the calling thread; of any other nothing. Either
+  // function may take its time, and ends the download with an error by returning false. The reply may be of
+  // any size and take any time: here the client's time-out is the longest that the server may be silent.
+  Expected<void, HttpClientError> download(const Request& request, std::function<bool(const Head&)> on_head,
+                                           std::function<bool(std::string_view)> on_chunk,
+                                           const std::stop_token& stop) const;
 
  private:
   struct Connections;

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <future>
+#include <thread>
 
 #include "loopback/server.h"
 #include "support/log_of.h"
@@ -355,6 +356,43 @@ TEST(SigpipeGuard, LeavesNoSignalBehind) {
   sigset_t blocked;
   pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
   EXPECT_FALSE(sigismember(&blocked, SIGPIPE));
+}
+
+TEST(HttpClient, StreamsADownloadForAsLongAsTheServerIsNotSilent) {
+  Server server;
+  Server storage;
+  server.on("GET /file",
+            loopback::Reply{.status = 302, .headers = {{"Location", storage.url("/file")}}, .body = "moved"});
+  loopback::Gate gate;
+  storage.on("GET /file", loopback::Reply{.body = "0123456789", .hold = gate, .hold_after = 3},
+             loopback::Reply{.body = "0123456789", .hold = loopback::Gate(), .hold_after = 3});
+  const HttpClient impatient("", {}, {.timeout = 2s});
+  std::string received;
+  const auto download = [&](std::chrono::milliseconds pause) {
+    received.clear();
+    return impatient.download(
+        {.url = server.url("/file"), .headers = {{"Range", "bytes=2-"}}},
+        [&](const Head& head) {
+          received += fmt::format("{} {} {}: ", head.status, head.content_length, head.content_range);
+          return true;
+        },
+        [&](std::string_view chunk) {
+          std::this_thread::sleep_for(std::exchange(pause, 0ms));
+          gate.open();
+          received += chunk;
+          return true;
+        },
+        kNeverStops);
+  };
+
+  EXPECT_TRUE(download(2100ms));  // the receiver's own pause is no silence
+  EXPECT_EQ(received, "206 8 bytes 2-9/10: 23456789");
+  EXPECT_FALSE(storage.wait_for("GET /file").header("Accept-Encoding"));
+
+  const auto silent = download(0ms);
+  ASSERT_FALSE(silent);
+  EXPECT_EQ(silent.error().failure, Failure::Timeout);
+  EXPECT_EQ(received, "206 8 bytes 2-9/10: 234");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -30,8 +31,29 @@ struct Message {
   Body body;
 };
 
+// The beginning of a successful reply. A header that it doesn't have is empty.
+struct Head {
+  int status = 0;
+  std::string content_length;
+  std::string content_range;
+};
+
+// Takes a successful reply while it comes in: its head, then its body. False ends the transfer with an error.
+struct Receiver {
+  std::function<bool(const Head&)> on_head;
+  std::function<bool(std::string_view)> on_chunk;
+};
+
 // What the caller wants to know of a successful reply.
-enum class Wanted : std::uint8_t { Body, Status };
+struct Wanted {
+  enum Kind : std::uint8_t { Body, Status, Stream };
+
+  Wanted(Kind kind) : kind(kind) {}
+  Wanted(const Receiver& receiver) : kind(Stream), receiver(&receiver) {}
+
+  Kind kind;
+  const Receiver* receiver = nullptr;  // of a Stream
+};
 
 struct Reply {
   int status = 0;

@@ -1,0 +1,193 @@
+// The processor: when it takes the next item, and what the end of a download means for the queue.
+#include "utils/download/download_manager.h"
+
+#include <fmt/chrono.h>
+
+#include "utils/json/json.h"
+#include "utils/log/log.h"
+#include "utils/text/times.h"
+
+namespace talvo_sdk::download {
+namespace {
+
+using namespace std::chrono_literals;
+
+const logging::Logger log("talvo_sdk::download", "DownloadManager");
+
+constexpr int kMostRetries = 3;
+
+// A closed window is looked at this often, because the window, the zone's offset or the time may change.
+constexpr std::chrono::seconds kWindowPoll = 30s;
+
+}  // namespace
+
+DownloadManager::DownloadManager(tasks::Runtime& runtime, Callback callback)
+    : runtime_(runtime), callback_(std::move(callback)), downloader_(runtime.clock()) {}
+
+DownloadManager::~DownloadManager() {
+  processor_.request_stop();
+  processor_.wait();
+}
+
+void DownloadManager::ensure_processor_started() {
+  const std::lock_guard lock(mutex_);
+  if (!processor_) processor_ = runtime_.start([this](const std::stop_token& stop) { process_queue(stop); });
+}
+
+void DownloadManager::add_to_queue(DownloadItem item) {
+  const std::lock_guard lock(mutex_);
+  queue_.add(std::move(item));
+  added_.notify_all();
+}
+
+void DownloadManager::stop() {
+  log.debug("stop() called");
+  std::unique_lock lock(mutex_);
+  tasks::Task processor = std::move(processor_);
+  const std::size_t removed = queue_.clear();
+  lock.unlock();
+  log.debug("Download queue cleared ({} item(s) removed)", removed);
+  if (!processor) return;
+  processor.request_stop();
+  processor.wait();
+  log.info("Download processor stopped");
+}
+
+void DownloadManager::set_download_time_window(std::optional<DownloadTimeWindow> window) {
+  log.info("Download time window set to {}", json::debug(window));
+  const std::lock_guard lock(mutex_);
+  time_window_ = std::move(window);
+}
+
+void DownloadManager::set_throttle_speed(std::optional<std::uint64_t> kbps) {
+  log.info("Download throttle speed set to {} kbps", json::debug(kbps));
+  const std::lock_guard lock(mutex_);
+  speed_limit_ = kbps;
+}
+
+// ---- The processor
+
+void DownloadManager::process_queue(const std::stop_token& stop) {
+  log.info("Download processor started");
+  while (wait_for_pending_item(stop)) {
+    runtime_.guard([&] {
+      if (!wait_for_download_window(stop)) return;
+      if (auto entry = take_next_item()) process_download_item(std::move(*entry), stop);
+    });
+  }
+}
+
+bool DownloadManager::wait_for_pending_item(const std::stop_token& stop) {
+  std::unique_lock lock(mutex_);
+  return added_.wait(lock, stop, [this] { return queue_.next() != nullptr; }) && !stop.stop_requested();
+}
+
+bool DownloadManager::wait_for_download_window(const std::stop_token& stop) {
+  while (!is_window_open()) {
+    if (!runtime_.clock().sleep_for(kWindowPoll, stop)) return false;
+  }
+  return true;
+}
+
+bool DownloadManager::is_window_open() const {
+  std::unique_lock lock(mutex_);
+  const std::optional<DownloadTimeWindow> window = time_window_;
+  lock.unlock();
+  if (!window) return true;
+
+  const tasks::Clock::WallTime now = runtime_.clock().wall_now();
+  const auto offset = times::utc_offset(window->timezone, times::Instant::from(now));
+  if (!offset) {
+    log.warn("Invalid timezone '{}', allowing download (fail-open)", window->timezone);
+    return true;
+  }
+  const auto local = std::chrono::floor<std::chrono::seconds>(now + *offset);
+  const std::chrono::seconds time_of_day = local - std::chrono::floor<std::chrono::days>(local);
+  const std::chrono::seconds wait = window->duration_until_start(time_of_day);
+  if (wait == 0s) return true;
+  log.info("Current time {:%T} is outside download window {:%R}..{:%R}. Waiting ~{} seconds", time_of_day,
+           window->start, window->end, wait.count());
+  return false;
+}
+
+// Chooses and marks in one step, so that a newer version finds the entry either waiting or ready to be
+// cancelled.
+std::optional<DownloadQueueItem> DownloadManager::take_next_item() {
+  const std::lock_guard lock(mutex_);
+  DownloadQueueItem* const entry = queue_.next();
+  if (!entry) return {};
+  std::optional<DownloadQueueItem> taken = *entry;
+  entry->state = DownloadState::Downloading;
+  return taken;
+}
+
+void DownloadManager::process_download_item(DownloadQueueItem entry, const std::stop_token& stop) {
+  const std::stop_callback on_stop(stop, [&entry] { entry.cancel.request_stop(); });
+  log.info("Starting download for {} (priority {})", log_name(entry.item), entry.item.priority);
+  send({DownloadEvent::Started, entry.item});
+  const Result result = download(entry);
+  if (result) {
+    on_completed(entry);
+  } else if (result.error().kind == DownloaderError::Cancelled) {
+    on_cancelled(entry);
+  } else if (result.error().kind == DownloaderError::CheckFailed) {
+    remove(entry);  // the same bytes would come again
+  } else {
+    on_failed(entry, result.error().text());
+  }
+}
+
+Result DownloadManager::download(const DownloadQueueItem& entry) {
+  DownloadTask task{entry.item.download_url, entry.item.destination_path, entry.item.check};
+  std::unique_lock lock(mutex_);
+  task.speed_limit_in_kbps = speed_limit_;
+  lock.unlock();
+  // When memory runs out the item counts as failed, or it would be under way for good.
+  Result result = fail(DownloaderError::from(std::make_error_code(std::errc::not_enough_memory)));
+  runtime_.guard([&] { result = downloader_.download(task, entry.cancel.get_token()); });
+  return result;
+}
+
+void DownloadManager::on_completed(const DownloadQueueItem& entry) {
+  log.info("Download completed successfully for {}", log_name(entry.item));
+  remove(entry);
+  send({DownloadEvent::Completed, entry.item});
+}
+
+void DownloadManager::on_cancelled(const DownloadQueueItem& entry) {
+  log.info("Download cancelled for {}", log_name(entry.item));
+  if (!remove(entry)) {
+    log.debug("Skipping queue removal for '{}' — queued version differs from cancelled v{}",
+              json::debug(entry.item.id), json::debug(entry.item.version));
+  }
+  send({DownloadEvent::Cancelled, entry.item});
+}
+
+void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::string& error) {
+  std::unique_lock lock(mutex_);
+  DownloadQueueItem* const queued = queue_.find(entry.number);
+  if (!queued) return;  // nobody wants this version any more
+  if (queued->retry_count < kMostRetries) {
+    queued->state = DownloadState::Pending;
+    ++queued->retry_count;
+    log.warn("Download failed for {}: {}. Retrying (attempt {}/{})...", log_name(entry.item), error,
+             queued->retry_count, kMostRetries);
+    return;
+  }
+  queued->state = DownloadState::Failed;
+  queued->error = error;
+  lock.unlock();
+  log.error("Download failed for {} after {} attempts: {}", log_name(entry.item), kMostRetries, error);
+  send({DownloadEvent::Failed, entry.item, error});
+}
+
+bool DownloadManager::remove(const DownloadQueueItem& entry) {
+  const std::lock_guard lock(mutex_);
+  return queue_.remove(entry.number);
+}
+
+void DownloadManager::send(const DownloadEvent& event) const {
+  if (callback_) callback_(event);
+}
+
+}  // namespace talvo_sdk::download
