@@ -1,6 +1,7 @@
 // The replies of all services, in the order of a session.
 #include "loopback/demo_account.h"
 
+#include "loopback/digest.h"
 #include "loopback/token.h"
 
 namespace loopback {
@@ -114,6 +115,34 @@ void serve_logins(Server& server, const DemoAccount& account) {
   server.on("POST /api/v1/app/self-serve/leads", data({}));
 }
 
+json release(const std::string& version, const std::string& link, const std::string& digest) {
+  const std::string date = "2025-01-01T00:00:00Z";
+  return {{"featureKey", "demo_model"},
+          {"featureName", "Demo Model"},
+          {"version", version},
+          {"versionType", "stable"},
+          {"releaseNotes", ""},
+          {"releaseDate", date},
+          {"downloadLinks", {{{"type", "linux"}, {"url", link}, {"sizeInMb", 1}, {"sha256", digest}}}},
+          {"minAppVersion", "1.0.0"},
+          {"params", json::array()},
+          {"createdAt", date},
+          {"updatedAt", date},
+          {"createdBy", "demo"}};
+}
+
+void serve_releases(Server& server, const DemoAccount& account) {
+  json items_by_version = json::object();
+  for (const auto& [version, file] : account.releases) {
+    items_by_version[version].push_back(release(version, file.serve(server), digest_of(file.content)));
+  }
+  server.on("POST /api/v1/groups/" + account.group_id + "/get-model-releases",
+            authorised([items_by_version](const Request& request) {
+              const std::string version = json::parse(request.body).at("query");
+              return data({{"items", items_by_version.value(version, json::array())}});
+            }));
+}
+
 void serve_session(Server& server, const DemoAccount& account) {
   const std::string group = "/groups/" + account.group_id;
   const std::string endpoint = group + "/endpoint/" + account.endpoint_id;
@@ -129,7 +158,6 @@ void serve_session(Server& server, const DemoAccount& account) {
   server.on("GET /api/v1/app" + group + "/entitlements", entitlements);
   server.on("GET /api/v1/sdk" + group + "/entitlements", entitlements);
   server.on("POST /api/v1" + group + "/get-entitled-models", authorised(entitled_models));
-  server.on("POST /api/v1" + group + "/get-model-releases", authorised(data({{"items", json::array()}})));
   server.on("POST /api/v1/app" + endpoint + "/feedback", authorised(data({})));
 
   // Last, so that a heartbeat never tells of records that are not served yet.
@@ -151,6 +179,12 @@ void serve_calls(Server& server, const DemoAccount& account) {
 }
 
 }  // namespace
+
+std::string ModelFile::serve(Server& server) const {
+  server.on("GET /models/" + name,
+            Reply{.headers = {{"Content-Type", "application/octet-stream"}}, .body = content});
+  return server.url("/models/" + name + "?signature=SECRET");
+}
 
 DemoAccount::DemoAccount(std::string endpoint, std::string group)
     : endpoint_id(std::move(endpoint)), group_id(std::move(group)) {
@@ -180,7 +214,7 @@ DemoAccount::DemoAccount(std::string endpoint, std::string group)
     "isVolumeOptimizationEnabled": false, "isVoicePersonalizationEnabled": false,
     "isMicMuteAllowed": true, "isSpeakerMuteAllowed": true,
     "ncConfiguration": {"ncMode": "bi-directional"},
-    "downloadPreferences": {"startTime": "00:00", "endTime": "23:59", "networkThrottleSpeedInKbps": 100000},
+    "downloadPreferences": {"startTime": "", "endTime": "", "networkThrottleSpeedInKbps": 100000},
     "lastUpdatedAt": "2025-01-01T00:00:00Z"
   })");
 
@@ -192,6 +226,7 @@ DemoAccount::DemoAccount(std::string endpoint, std::string group)
 void DemoAccount::serve(Server& server) const {
   serve_logins(server, *this);
   serve_calls(server, *this);
+  serve_releases(server, *this);
   serve_session(server, *this);
 }
 

@@ -11,6 +11,7 @@
 //   server.on("GET /api/v1/sdk/groups/G1/entitlements", Reply{.status = 500});
 #pragma once
 
+#include <map>
 #include <string>
 
 #include <nlohmann/json.hpp>
@@ -18,6 +19,15 @@
 #include "loopback/server.h"
 
 namespace loopback {
+
+// A model file that a service offers.
+struct ModelFile {
+  std::string name;  // "OB-NC3.0.ONNX.hdf5"; it is served as "GET /models/NAME"
+  std::string content;
+
+  // Serves the file, and gives a signed link to it.
+  std::string serve(Server& server) const;
+};
 
 struct DemoAccount {
   explicit DemoAccount(std::string endpoint_id = "ep-1", std::string group_id = "G1");
@@ -43,6 +53,12 @@ struct DemoAccount {
   nlohmann::json features;     // what the group may use
   nlohmann::json settings;     // how the group uses it
   nlohmann::json calls;        // the user's past calls
+
+  // The released models, by their versions. The SDK asks for those that the settings name:
+  //
+  //   account.settings["ncConfiguration"]["outboundModelVersion"] = "3.0";
+  //   account.releases["3.0"] = {"OB-NC3.0.ONNX.hdf5", content};
+  std::map<std::string, ModelFile> releases;
 };
 
 }  // namespace loopback
