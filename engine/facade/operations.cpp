@@ -132,8 +132,11 @@ SdkResult SdkImpl::ActivateApiKey(const std::string& api_key) {
     dispatcher_.DispatchWait([&] {
       const Refusal refusal = LogIn([&] {
         const ActivationEventDataInternal login = from_cloud(cloud_->activate_api_key(api_key));
-        if (login.result.success) user_.Begin(login);
         result = login.result;
+        if (!login.result.success) return;
+        user_.Begin(login);
+        cloud_
+            ->request_model_check();  // the cloud half starts one by itself only after the logins that it reports
       });
       if (!refusal) return;
       Log().warn("SdkImpl::ActivateApiKey: {}", refusal->message);

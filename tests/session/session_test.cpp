@@ -13,6 +13,7 @@
 #include "bridge/talvo_sdk.h"
 #include "loopback/demo_account.h"
 #include "support/fake_engine_end.h"
+#include "support/files.h"
 #include "support/temporary_directory.h"
 
 namespace talvo_sdk::xlink {
@@ -25,6 +26,9 @@ using testing::HasSubstr;
 using testing::Not;
 
 const std::string kHeartbeat = "GET /api/v1/app/groups/G1/endpoint/ep-1/heartbeat";
+const std::string kLogout = "POST /oauth2/uak/logout";
+const std::string kModelName = "OB-NC3.0.ONNX.hdf5";
+const std::string kModel = "GET /models/" + kModelName;
 
 // An SDK whose services are all at home.
 struct Sdk {
@@ -34,8 +38,18 @@ struct Sdk {
     account.serve(server);
     setenv("TALVO_SERVICES", server.services_file().c_str(), 1);
     setenv("TALVO_LOG", "trace", 1);
-    sdk = new_sdk({.logs_dir = directory.path() / "logs", .config_dir = directory.path()}).value();
+    sdk = new_sdk({.logs_dir = directory.path() / "logs",
+                   .config_dir = directory.path(),
+                   .model_dir = directory.path(),
+                   .dyn_models_dir = downloads})
+              .value();
     sdk->set_event_callback(engine.callback());
+  }
+
+  void release(const std::string& model) {
+    account.settings["ncConfiguration"]["outboundModelVersion"] = "3.0";
+    account.releases["3.0"] = {kModelName, model};
+    account.serve(server);
   }
 
   TalvoSDK* operator->() const { return sdk.get(); }
@@ -51,6 +65,7 @@ struct Sdk {
   }
 
   const support::TemporaryDirectory directory;
+  const std::filesystem::path downloads = directory.path() / "downloads";
   loopback::Server server;
   loopback::DemoAccount account;
   support::FakeEngine engine;
@@ -91,17 +106,40 @@ TEST(Session, LeadsFromTheLoginToTheLogout) {
   EXPECT_THAT(sdk.log(), Not(HasSubstr("SECRET")));
 }
 
+TEST(Session, FinishesTheDownloadOfAnEarlierProcess) {
+  Sdk sdk;
+  const std::string model = std::string(1000, 'a') + std::string(500, 'b');
+  sdk.release(model);
+  support::write_file(sdk.downloads / (kModelName + ".tmp"), model.substr(0, 1000));
+
+  sdk->activate_user("G1", "agent.one", false);
+  const std::string ready = "model_ready_event_notify " + (sdk.downloads / kModelName).native();
+  ASSERT_TRUE(sdk.tells(ready));
+  sdk.sdk.reset();
+
+  std::vector<std::string> events = sdk.engine.events.All();
+  std::erase(events, "health_check_event_notify true");
+  EXPECT_THAT(events,
+              testing::ElementsAre("activation_event_notify true", "process_selected_models 1", ready));
+  ASSERT_EQ(sdk.server.requests(kModel).size(), 1);
+  EXPECT_EQ(sdk.server.wait_for(kModel).header("Range"), "bytes=1000-");
+  EXPECT_EQ(support::content_of(sdk.downloads / kModelName), model);
+  EXPECT_FALSE(exists(sdk.downloads / (kModelName + ".tmp")));
+  EXPECT_THAT(sdk.log(), Not(HasSubstr("SECRET")));
+}
+
 // Without its stop each of these requests would take half a minute.
 TEST(Session, EndsAtOnceWithTheSdk) {
   for (const std::string& request : {std::string("POST /api/v1/app/endpoint/authenticate"), kHeartbeat,
-                                     std::string("POST /oauth2/uak/logout")}) {
+                                     kLogout, std::string("POST */get-model-releases"), kModel}) {
     SCOPED_TRACE(request);
     Sdk sdk;
+    sdk.release("weights");
     sdk.server.on(request, Reply{.hold = Gate()});
     sdk->activate_user("G1", "agent.one", false);
     if (request != sdk.server.wait_for("*").line()) {
       EXPECT_TRUE(sdk.tells("activation_event_notify true"));
-      if (request != kHeartbeat) sdk->deactivate_user();
+      if (request == kLogout) sdk->deactivate_user();
     }
     sdk.server.wait_for(request);
     const auto start = steady_clock::now();

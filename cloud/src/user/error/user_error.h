@@ -83,6 +83,11 @@ inline Unexpected<UserError> stopped() {
   return fail({UserError::UnknownError, "Stopped"});
 }
 
+// For operations that need a user while there is none.
+inline Unexpected<UserError> not_authenticated() {
+  return fail({UserError::UnknownError, "Not authenticated"});
+}
+
 void write_debug(json::DebugText& out, const UserError& error);
 
 // The failed outcome that tells the host of this error.

@@ -26,7 +26,8 @@ UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
       directories_(std::move(directories)),
       system_info_(std::move(system_info)),
       sender_(std::move(sender)),
-      client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_) {}
+      client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_,
+              {directories_.model_dir, directories_.dyn_models_dir}) {}
 
 // ---- Before a login
 
@@ -112,7 +113,7 @@ UserService::Result UserService::deactivate_user(const UserError& reason, const 
 // What a login that failed has left in the client is nobody's.
 template <typename Operation>
 std::invoke_result_t<Operation> UserService::for_user(const Operation& operation) const {
-  if (active_ == PortalVersion::None) return fail({UserError::UnknownError, "Not authenticated"});
+  if (active_ == PortalVersion::None) return not_authenticated();
   return operation();
 }
 

@@ -52,19 +52,19 @@ class UserService final : public UserTrait {
                          const std::stop_token& stop) override;
   Result submit_onboarding_form(const types::structs::OnboardingForm& form,
                                 const std::stop_token& stop) override;
+  Result fetch_selected_models(const std::stop_token& stop) override;
   Expected<std::string, UserError> get_access_token(const std::stop_token& stop) override;
   PortalVersion get_portal_version() override;
   Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models(
       const std::vector<std::string>& model_keys, const std::stop_token& stop) override;
 
   // Nothing needs these yet.
-  Result fetch_selected_models(const std::stop_token&) override { return {}; }
   void handle_telemetry_event(types::enums::TelemetryEventType, const std::string&,
                               const std::stop_token&) override {}
   void handle_screen_lock(bool, const std::stop_token&) override {}
   void publish_transcripts(const std::string&, const std::stop_token&) override {}
   void notify_qsi_drain(const std::string&, const std::stop_token&) override {}
-  void handle_shutdown(const std::stop_token&) override {}
+  void handle_shutdown(const std::stop_token&) override { client_.models().stop_downloads(); }
 
  private:
   using Login = std::function<Activation(const std::stop_token& stop)>;
@@ -77,6 +77,9 @@ class UserService final : public UserTrait {
                                                                        const std::string& description,
                                                                        const std::string& logs_dir,
                                                                        const std::stop_token& stop) const;
+
+  void apply_selection(const model_service::ModelSelection& selection,
+                       model_service::ModelService& models) const;
 
   template <typename Operation>
   std::invoke_result_t<Operation> for_user(const Operation& operation) const;

@@ -12,8 +12,8 @@
 #include <thread>
 
 #include "loopback/token.h"
-#include "support/account_setup.h"
 #include "support/temporary_directory.h"
+#include "user/service/test_fixture.h"
 
 namespace talvo_sdk::user {
 namespace {
@@ -26,38 +26,10 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
-using Result = UserTrait::Result;
 
-const std::stop_token kNeverStops;
 const std::string kAuthenticate = "POST /api/v1/app/endpoint/authenticate";
 const std::string kDetails = "GET /api/v2/app/endpoint/ep-1";
 const std::string kFeedback = "POST /api/v1/app/groups/G1/endpoint/ep-1/feedback";
-
-struct Host : support::AccountSetup {
-  ~Host() { runtime.shut_down(); }
-
-  Result log_in() { return service.activate_user("G1", "u", false, kNeverStops); }
-  Result log_out() { return service.deactivate_user({UserError::UnknownError, "bye"}, kNeverStops); }
-
-  // What the host is told of all that has happened since the last call: "Activate true".
-  std::vector<std::string> events() {
-    std::vector<std::string> events;
-    for (const std::string& message : take_messages()) {
-      if (message.starts_with("PortalAuthUpdate")) continue;
-      const bool success = message.find("success: true") != message.npos;
-      events.push_back(fmt::format("{} {}", message.substr(0, message.find(' ')), success));
-    }
-    return events;
-  }
-
-  UserService service{runtime,
-                      delivery,
-                      types::enums::Environment::Staging,
-                      services(),
-                      {directory.path()},
-                      system_info,
-                      messaging::Sender(queue)};
-};
 
 // ---- Outcomes
 

@@ -23,6 +23,8 @@ std::string_view path(ApiEndpoint endpoint) {
       return "/api/v1/sdk/groups/{}/entitlements";
     case ApiEndpoint::EntitledModels:
       return "/api/v1/groups/{}/get-entitled-models";
+    case ApiEndpoint::ModelReleases:
+      return "/api/v1/groups/{}/get-model-releases";
     case ApiEndpoint::EndpointDetails:
       return "/api/v2/app/endpoint/{}";
     case ApiEndpoint::EndpointPreferences:

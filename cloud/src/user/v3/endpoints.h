@@ -20,6 +20,7 @@ enum class ApiEndpoint : std::uint8_t {
   Entitlements,         // group
   SdkEntitlements,      // group; for logins with an API key
   EntitledModels,       // group
+  ModelReleases,        // group
   EndpointDetails,      // endpoint
   EndpointPreferences,  // group, endpoint
   Heartbeat,            // group, endpoint

@@ -48,11 +48,13 @@ UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
   }
 }
 
-// Takes back what a login has set up there.
+// Takes back what a login has set up in the endpoint's state and the model service.
 void UserV3::reset_state() {
   const auto updated = state_manager_.update_state(endpoint::LoggedInStatusChanged{false});
   if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
   state_manager_.set_group_settings({});
+  model_service_.stop_downloads();
+  model_service_.set_selected_models({});
   state_manager_.stop_background_workers();
 }
 

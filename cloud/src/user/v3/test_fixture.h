@@ -96,8 +96,13 @@ struct ConnectedClient : support::AccountSetup {
   }
 
   RecordingStateManager state_manager;
-  UserV3 user{runtime,     types::enums::Environment::Staging, services(),
-              system_info, messaging::Sender(queue),           state_manager};
+  UserV3 user{runtime,
+              types::enums::Environment::Staging,
+              services(),
+              system_info,
+              messaging::Sender(queue),
+              state_manager,
+              {directory.path() / "models", directory.path() / "dynamic"}};
 };
 
 // What the identity service answers to "POST /oauth2/uak/refresh".

@@ -56,7 +56,7 @@ Expected<Authorization, UserError> UserV3::authorize(const std::stop_token& stop
   }
   const std::lock_guard lock(ref_->mutex);
   const auto& credential = ref_->credential_store.value;
-  if (!credential) return fail({UserError::UnknownError, "Not authenticated"});
+  if (!credential) return not_authenticated();
   return Authorization{credential->group_id, ref_->endpoint_id, credential->authentication_mechanism,
                        credential->access_token.text()};
 }

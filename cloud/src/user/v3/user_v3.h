@@ -1,7 +1,7 @@
 // The client of the current account service and of its identity service. It logs the user in and out, keeps
 // the session alive between the two, and knows what the user may use.
 //
-//   UserV3 client(runtime, environment, services, system_info, sender, state_manager);
+//   UserV3 client(runtime, environment, services, system_info, sender, state_manager, model_directories);
 //   const auto login = client.activate_api_key_inner(key, stop);
 //   if (!login) return fail(login.error().text());
 //   client.set_is_activated(true);
@@ -31,6 +31,7 @@
 
 #include "endpoint/state_manager_trait.h"
 #include "messaging/queue.h"
+#include "model_service/model_service.h"
 #include "types/events.h"
 #include "types/models.h"
 #include "types/preferences.h"
@@ -40,6 +41,7 @@
 #include "user/v3/api_client.h"
 #include "user/v3/records/endpoint.h"
 #include "user/v3/records/logins.h"
+#include "user/v3/records/models.h"
 #include "utils/system_info/system_info.h"
 #include "utils/tasks/runtime.h"
 
@@ -61,7 +63,7 @@ class UserV3 : public ApiClient {
   // Sends nothing. The state manager outlives the client.
   UserV3(tasks::Runtime& runtime, types::enums::Environment environment, services::ServiceTable services,
          std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender event_sender,
-         endpoint::StateManagerTrait& state_manager);
+         endpoint::StateManagerTrait& state_manager, model_service::ModelDirectories model_directories);
   ~UserV3();
 
   // ---- Before a login
@@ -97,6 +99,10 @@ class UserV3 : public ApiClient {
                                       const std::stop_token& stop);
   Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models_inner(
       const std::vector<std::string>& model_keys, const std::stop_token& stop);
+
+  // Asks which model files the user needs, and changes nothing. The owner hands them to the model service.
+  Expected<model_service::ModelSelection, UserError> select_models(const std::stop_token& stop);
+  model_service::ModelService& models() { return model_service_; }
 
   // Renews the token first when it is about to expire.
   Expected<std::string, UserError> get_access_token(const std::stop_token& stop);
@@ -179,6 +185,16 @@ class UserV3 : public ApiClient {
   Expected<HeartbeatResponse, UserError> get_heartbeat_data(const std::stop_token& stop);
   Changes changes(const HeartbeatResponseData& stamps) const;
 
+  // ---- model_releases.cpp
+
+  using Releases = Expected<ModelReleasesResponse, UserError>;
+
+  Result fetch_and_update_model_download_urls(std::vector<types::structs::ModelInfo>& models,
+                                              const std::stop_token& stop);
+  std::vector<Releases> get_releases_of_all(const std::vector<types::structs::ModelInfo>& models,
+                                            const std::stop_token& stop);
+  Releases get_model_releases(const std::string& query, const std::stop_token& stop);
+
   // ---- logout.cpp
 
   void reset_state();
@@ -190,6 +206,7 @@ class UserV3 : public ApiClient {
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
   const messaging::Sender event_sender_;
   endpoint::StateManagerTrait& state_manager_;
+  model_service::ModelService model_service_;
   const std::unique_ptr<UserV3Ref> ref_;
 };
 
