@@ -86,6 +86,10 @@ Pattern::Pattern(std::string_view expression, Case letter_case) {
   code_.reset(code, pcre2_code_free);
 }
 
+const Pattern& Pattern::Lasting(std::string_view expression, Case letter_case) {
+  return *new Pattern(expression, letter_case);
+}
+
 std::optional<Pattern::Match> Pattern::Find(std::string_view text, std::size_t from) const {
   return Run(text, from, 0);
 }
@@ -107,11 +111,16 @@ std::optional<Pattern::Match> Pattern::MatchWhole(std::string_view text) const {
 }
 
 std::string Pattern::Replace(std::string_view text, std::string_view format) const {
+  return ReplaceEach(text, [format](const Match& match) { return match.Format(format); });
+}
+
+std::string Pattern::ReplaceEach(std::string_view text,
+                                 const std::function<std::string(const Match&)>& by) const {
   std::string replaced;
   std::size_t copied = 0;
   for (const Match& match : FindAll(text)) {
     replaced += text.substr(copied, match.Start() - copied);
-    replaced += match.Format(format);
+    replaced += by(match);
     copied = match.End();
   }
   return replaced += text.substr(copied);

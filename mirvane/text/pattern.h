@@ -11,6 +11,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stdexcept>
@@ -39,6 +40,9 @@ class Pattern {
   // Matches nothing. The empty expression matches everywhere.
   Pattern() = default;
   explicit Pattern(std::string_view expression, Case letter_case = Case::kDistinguish);
+  // For static variables: a pattern that is never destroyed, since a host may still call while its process
+  // ends.
+  static const Pattern& Lasting(std::string_view expression, Case letter_case = Case::kDistinguish);
 
   // The first match that begins at `from` or later. What lies before `from` still counts for "^" and "\b";
   // pass a part of the text where it shouldn't.
@@ -49,6 +53,8 @@ class Pattern {
   std::optional<Match> MatchWhole(std::string_view text) const;
   // Replaces all matches by the format, see Match::Format.
   std::string Replace(std::string_view text, std::string_view format) const;
+  // Replaces all matches by what the function makes of each.
+  std::string ReplaceEach(std::string_view text, const std::function<std::string(const Match&)>& by) const;
 
  private:
   std::optional<Match> Run(std::string_view text, std::size_t from, std::uint32_t options) const;

@@ -15,7 +15,7 @@ constexpr std::size_t kMinStayOnLineLength = 30;
 
 // Nothing but consent.
 const Pattern& t4_accept_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(^\s*(?:yes|yeah|yep|ya|sure|okay|ok|alright|alrighty|please|go\s+ahead|that(?:'?s| is)\s+fine|)"
       R"(sounds?\s+(?:good|great)|let'?s\s+do\s+(?:it|that)|of\s+course)\b\s*[.!?]?\s*$)",
       Pattern::Case::kIgnore);
@@ -23,7 +23,7 @@ const Pattern& t4_accept_rx() {
 }
 
 const Pattern& t4_decline_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:no|nope|not\s+(?:really|now|today)|i'?d\s+rather\s+not|that(?:'?s| is)\s+(?:okay|alright|)"
       R"(fine|all)|i'?m\s+(?:good|fine|okay|ok)|don'?t\s+(?:need|want)|skip|pass)\b)",
       Pattern::Case::kIgnore);
@@ -32,14 +32,14 @@ const Pattern& t4_decline_rx() {
 
 // What sounds like a transfer and is none.
 const Pattern& excluded_phrase_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\bplace\s+(?:you\s+|a\s+call\s+)?on\s+hold\b|\b(?:do|did)\s+(?:you|i)\s+(?:transfer|connect)\b)",
       Pattern::Case::kIgnore);
   return rx;
 }
 
 const Pattern& t1_gerund_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:i'?m\s+)?(?:now\s+|just\s+|gonna\s+(?:be\s+)?)?(?:transferring|connecting|routing|patching|)"
       R"(escalating|forwarding)\s+(?:you|the\s+(?:call|customer))\b)",
       Pattern::Case::kIgnore);
@@ -48,13 +48,13 @@ const Pattern& t1_gerund_rx() {
 
 // Asks to wait. That is for a transfer when the call speaks of one and not of a survey.
 const Pattern& t3_stay_on_line_rx() {
-  static const Pattern rx(R"(\b(?:please|kindly|just)?\s*(?:stay|remain|hold)\s+on\s+(?:the\s+)?line\b)",
-                          Pattern::Case::kIgnore);
+  static const Pattern& rx = Pattern::Lasting(
+      R"(\b(?:please|kindly|just)?\s*(?:stay|remain|hold)\s+on\s+(?:the\s+)?line\b)", Pattern::Case::kIgnore);
   return rx;
 }
 
 const Pattern& t3_transfer_keyword_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:transfer(?:ring|red)?|connect(?:ing|ed)?|specialist|retention|cancellation|escalat(?:e|)"
       R"(ion))\b)",
       Pattern::Case::kIgnore);
@@ -62,7 +62,7 @@ const Pattern& t3_transfer_keyword_rx() {
 }
 
 const Pattern& t3_survey_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:survey|questionnaire|opt(?:ed)?\s+in|(?:quick|short|brief)\s+(?:survey|questions|)"
       R"(few questions)|new\s+offer|special\s+offer|rate\s+(?:your|the)\s+(?:experience|call|service)|)"
       R"(after-?call\s+survey|customer\s+satisfaction|loyalty\s+(?:member|customer|program)|)"
@@ -72,7 +72,7 @@ const Pattern& t3_survey_rx() {
 }
 
 const Pattern& t4_permission_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:may|can|could|shall)\s+i\s+(?:please\s+|just\s+)?(?:transfer|connect|route|forward|)"
       R"(patch)\s+(?:you|the\s+call)\b)",
       Pattern::Case::kIgnore);
@@ -80,7 +80,7 @@ const Pattern& t4_permission_rx() {
 }
 
 const Pattern& t2_verb_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:i'?ll|i\s+will|i\s+am\s+going\s+to|i'?m\s+going\s+to|i'?m\s+gonna|gonna|i\s+need\s+to|)"
       R"(i'?d\s+like\s+to|let\s+me|let's|we\s+(?:can|will|need\s+to))(?:\s+(?:just|now|then|uh|um|also|)"
       R"(gladly|kindly|quickly|go\s+ahead\s+and))*\s+(?:transfer(?:r?ing)?|connect(?:ing)?|route|forward|)"
@@ -90,7 +90,7 @@ const Pattern& t2_verb_rx() {
 }
 
 const Pattern& t2_subordinate_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\b(?:while|as|before)\s+i\s+(?:transfer|connect|route|forward|escalat(?:e|ing)|patch|)"
       R"(hand\s+off)\s+(?:you|the\s+call)\b)",
       Pattern::Case::kIgnore);
@@ -98,7 +98,7 @@ const Pattern& t2_subordinate_rx() {
 }
 
 const Pattern& voicemail_rx() {
-  static const Pattern rx(
+  static const Pattern& rx = Pattern::Lasting(
       R"(\bis\s+(?:currently\s+|presently\s+)?not\s+available\b|)"
       R"(\bat the (?:tone|beep)[,.]?\s+(?:please\s+)?(?:record|leave)\b|)"
       R"(\bleave\s+(?:a |your )?(?:detailed |brief |quick )?message\s+after the (?:tone|beep)\b|)"
