@@ -17,6 +17,8 @@ struct StorageError {
   Kind kind;
   std::string detail;
 
+  bool is_missing_table() const { return detail.find("no such table") != std::string::npos; }
+
   // "Database error: no such table: events"
   std::string text() const;
 };

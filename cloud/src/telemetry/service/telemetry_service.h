@@ -20,7 +20,10 @@ namespace talvo_sdk::telemetry {
 
 class AgentSlot;
 class ResiliencyManager;
+class ResiliencyStorage;
 class TelemetrySender;
+struct ResiliencyError;
+struct SendFailure;
 
 class TelemetryService final : public TelemetryTrait {
  public:
@@ -35,6 +38,7 @@ class TelemetryService final : public TelemetryTrait {
   Result shutdown() override;
   void stop_background_worker() override;
   void restart_background_worker() override;
+  void set_client_id(std::string client_id) override;
 
   // ---- operations.cpp
 
@@ -64,7 +68,6 @@ class TelemetryService final : public TelemetryTrait {
   Result send_raw_event(types::enums::TelemetryEventType event_type, std::string json_data) override;
   Result enqueue_event(TelemetryEvent event) override;
   Result send_event_synchronously(TelemetryEvent event, const std::stop_token& stop) override;
-  void set_client_id(std::string client_id) override;
 
   // ---- preflight.cpp
 
@@ -94,23 +97,23 @@ class TelemetryService final : public TelemetryTrait {
 
   Result initialize_memory_storage();
   Result initialize_sqlite_storage(const std::filesystem::path& directory, const std::string& table,
-                                   std::optional<std::chrono::seconds> max_event_age);
-  Result install(std::shared_ptr<ResiliencyManager> manager);
-  Result start_background_worker();
+                                   std::chrono::seconds max_event_age);
+  Expected<void, ResiliencyError> install(std::unique_ptr<ResiliencyStorage> store,
+                                          std::chrono::seconds max_event_age,
+                                          std::optional<std::filesystem::path> lock_file);
   void stop_worker();
   bool run_pass(const std::stop_token& stop);
 
-  std::optional<EventContext> event_context() const;
+  Expected<EventContext, TelemetryError> event_context() const;
   std::string model_version(const std::string& product_code) const;
-  template <typename Build>
-  Result send_with_context(const Build& build);
 
   Result send_event(TelemetryEvent event);
   Result store_event_immediately_sync(TelemetryEvent event);
+  Result handle_synchronous_failure(const TelemetryEvent& event, const SendFailure& failure);
   Result fallback_to_db_storage(const TelemetryEvent& event, const std::string& reason);
 
   Result set_target(const std::string& url, types::enums::Environment environment,
-                    std::optional<std::string> instrumentation_key);
+                    const std::optional<std::string>& instrumentation_key);
   Result install_promoted_storage(const std::filesystem::path& directory);
 
   // Copies of what the mutexes guard, and their replacement.
@@ -118,7 +121,6 @@ class TelemetryService final : public TelemetryTrait {
   void set_config(std::optional<ImmutableConfig> config);
   std::optional<std::filesystem::path> config_directory() const;
   std::shared_ptr<ResiliencyManager> manager() const;
-  void set_manager(std::shared_ptr<ResiliencyManager> manager);
 
   Delivery& delivery_;
   const std::shared_ptr<const system_info::SystemInfo> system_info_;

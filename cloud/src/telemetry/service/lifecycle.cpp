@@ -1,0 +1,200 @@
+// Start and end of a telemetry service and of its worker.
+#include <chrono>
+#include <system_error>
+#include <utility>
+
+#include "directory/directory.h"
+#include "proxy/proxy_manager.h"
+#include "telemetry/resiliency/memory_storage.h"
+#include "telemetry/resiliency/pass_lock.h"
+#include "telemetry/resiliency/sqlite_store.h"
+#include "telemetry/service/log.h"
+#include "telemetry/service/resiliency_manager.h"
+#include "telemetry/service/telemetry_service.h"
+
+namespace talvo_sdk::telemetry {
+namespace {
+
+using Result = TelemetryTrait::Result;
+
+// A slow server would otherwise hold `shutdown` for some seconds with each stored event.
+constexpr std::chrono::seconds kLongestLastPass{10};
+
+Unexpected<TelemetryError> logged_error(std::string text) {
+  log.text(logging::Level::Error, text);
+  return initialization_error(std::move(text));
+}
+
+}  // namespace
+
+TelemetryService::TelemetryService(Delivery& delivery,
+                                   std::shared_ptr<const system_info::SystemInfo> system_info)
+    : delivery_(delivery),
+      system_info_(std::move(system_info)),
+      agent_(std::make_shared<AgentSlot>()),
+      worker_(delivery, [this](const std::stop_token& stop) { return run_pass(stop); }) {}
+
+// Despite the wording no event is made: the SDK's exit is reported once, by the pre-login service.
+TelemetryService::~TelemetryService() {
+  if (!initialized_ || !worker_.is_started() || delivery_.is_ending()) return;
+  log.warn("TelemetryService dropped without proper shutdown, sending ApplicationExitEvent");
+  log.warn("ApplicationExitEvent created in Drop - consider using proper shutdown instead");
+}
+
+// ---- Start
+
+Result TelemetryService::initialize(TelemetryServiceConfig config) {
+  const std::lock_guard lifecycle(lifecycle_mutex_);
+  if (initialized_) {
+    log.warn("Service already initialized, skipping initialization");
+    return initialization_error("Service already initialized");
+  }
+  const auto sender = TelemetrySender::build(
+      {.url = config.url,
+       .system_info = system_info_,
+       .connect_timeout_secs = config.connect_timeout_secs,
+       .timeout_secs = config.timeout_secs,
+       .user_agent = config.user_agent,
+       .proxy = config.proxy ? config.proxy : proxy::ProxyManager::instance().resolve_for(config.url),
+       .instrumentation_key = delivery_.services().instrumentation_key,
+       .agent_state = agent_,
+       .header_provider = config.header_provider,
+       .request_override = config.request_override,
+       .use_plain_json = config.plain_json});
+  if (!sender) return Unexpected<TelemetryError>(sender.error());
+  set_config(ImmutableConfig{config.client_name, *sender, config.environment});
+
+  const auto& [directory, table] = config.storage;
+  Result ready = directory ? initialize_sqlite_storage(*directory, table.value_or(config.table_name),
+                                                       config.max_event_age.value_or(kUsualMaxEventAge))
+                           : initialize_memory_storage();
+  if (!ready) return ready;
+  worker_.start();  // without a thread the events are stored all the same, and a restart may find one
+  initialized_ = true;
+  log.info("Telemetry service initialization complete");
+  return {};
+}
+
+Result TelemetryService::initialize_memory_storage() {
+  log.info("Initializing telemetry service with memory storage");
+  const auto installed = install(std::make_unique<MemoryStorage>(delivery_.clock()), kUsualMaxEventAge, {});
+  if (!installed) return logged_error("Failed to initialize resiliency manager: " + installed.error().text());
+  return {};
+}
+
+Result TelemetryService::initialize_sqlite_storage(const std::filesystem::path& directory,
+                                                   const std::string& table,
+                                                   std::chrono::seconds max_event_age) {
+  log.info("Initializing telemetry service with SQLite storage at: {}, table: {}", directory.native(), table);
+  if (const std::error_code error = talvo::platform::MakeDirectories(directory)) {
+    return initialization_error("Failed to create config directory: " + error.message());
+  }
+  auto store = ResiliencySqliteStorage::open(directory, table, delivery_.clock(), delivery_.storing_token());
+  if (!store) return logged_error("Failed to create SQLite storage: " + store.error().text());
+  const auto installed = install(std::move(*store), max_event_age, PassLock::file_for(directory, table));
+  if (!installed) return logged_error("Failed to initialize resiliency manager: " + installed.error().text());
+  return {};
+}
+
+// Puts the store in the place of the former one, under a manager with the configuration's client and sender.
+Expected<void, ResiliencyError> TelemetryService::install(std::unique_ptr<ResiliencyStorage> store,
+                                                          std::chrono::seconds max_event_age,
+                                                          std::optional<std::filesystem::path> lock_file) {
+  const ImmutableConfig current = *config();
+  auto manager = std::make_shared<ResiliencyManager>(
+      std::move(store), delivery_.clock(),
+      ResiliencyManager::Settings{current.client_name, max_event_age, std::move(lock_file)});
+  if (auto ready = manager->initialize(); !ready) return ready;
+  manager->set_http_client(current.sender);
+  const std::lock_guard lock(storage_mutex_);
+  manager_.swap(manager);
+  return {};
+}
+
+// ---- The worker
+
+bool TelemetryService::run_pass(const std::stop_token& stop) {
+  if (preflight_) return true;
+  const auto manager = this->manager();
+  if (!manager) {
+    log.error("No resiliency manager available");
+    return true;
+  }
+  const auto ran = manager->process_pending_events(stop);
+  if (!ran) log.error("Failed to process pending events: {}", json::debug(ran.error()));
+  return ran.value_or(true);
+}
+
+void TelemetryService::stop_background_worker() {
+  if (delivery_.is_ending()) return;
+  const std::lock_guard lifecycle(lifecycle_mutex_);
+  stop_worker();
+}
+
+void TelemetryService::stop_worker() {
+  if (!worker_.is_started()) return;
+  worker_.stop();
+  log.debug("Background worker aborted for shutdown");
+}
+
+void TelemetryService::restart_background_worker() {
+  const std::lock_guard lifecycle(lifecycle_mutex_);
+  if (!initialized_) {
+    log.warn("Cannot restart worker - service not initialized");
+  } else if (worker_.is_started()) {
+    log.debug("Background worker already running, skip restart");
+  } else if (worker_.start()) {
+    log.info("Background worker restarted");
+  } else {
+    log.error("Failed to restart background worker: no thread for it");
+  }
+}
+
+// ---- End
+
+// The last pass runs on the worker, where the deadline can cut it off.
+Result TelemetryService::shutdown() {
+  const std::lock_guard lifecycle(lifecycle_mutex_);
+  const tasks::Clock::Time deadline = delivery_.clock().after(kLongestLastPass);
+  if (const Result queued = application_exit("shutdown"); !queued) {
+    log.warn("Failed to send ApplicationExitEvent during shutdown: {}", json::debug(queued.error()));
+  }
+  if (initialized_ && !worker_.is_started()) worker_.start();
+  worker_.await_pass(deadline);
+  worker_.stop();
+
+  initialized_ = false;
+  preflight_ = false;
+  set_config(std::nullopt);
+  const std::lock_guard lock(storage_mutex_);
+  if (manager_) std::exchange(manager_, nullptr)->shutdown();
+  return {};
+}
+
+// ---- What the mutexes guard
+
+std::optional<TelemetryService::ImmutableConfig> TelemetryService::config() const {
+  const std::lock_guard lock(mutex_);
+  return config_;
+}
+
+void TelemetryService::set_config(std::optional<ImmutableConfig> config) {
+  const std::lock_guard lock(mutex_);
+  config_.swap(config);
+}
+
+std::shared_ptr<ResiliencyManager> TelemetryService::manager() const {
+  const std::lock_guard lock(storage_mutex_);
+  return manager_;
+}
+
+void TelemetryService::set_client_id(std::string client_id) {
+  const std::lock_guard lifecycle(lifecycle_mutex_);
+  if (auto changed = config()) {
+    changed->client_name = client_id;
+    set_config(std::move(changed));
+  }
+  if (const auto manager = this->manager()) manager->set_client_id(std::move(client_id));
+}
+
+}  // namespace talvo_sdk::telemetry
