@@ -176,6 +176,7 @@ void serve_calls(Server& server, const DemoAccount& account) {
   server.on("POST /api/v1/calls/*", authorised(Reply{}));
   server.on("PATCH /api/v1/calls/*", authorised(Reply{}));
   server.on("POST /api/v1/events/*", Reply{});
+  server.on("POST /v2/track", Reply{});
 }
 
 }  // namespace

@@ -3,9 +3,10 @@
 //   $ talvo_loopback
 //   {"port":40123,"services":"/tmp/talvo-x8Kq2v/services.json"}
 //
-// That line is all it prints. Start the host program with TALVO_SERVICES set to the path, and log in with any
+// That line is all its output. Start the host program with TALVO_SERVICES set to the path, and log in with any
 // API key. The server ends at SIGINT, SIGTERM and SIGHUP.
 //
+//   --events               it prints path and body of each telemetry request to standard error
 //   --until-end-of-input   it also ends with its standard input, and so never outlives a program that has
 //                          started it through a pipe
 #include <poll.h>
@@ -27,13 +28,16 @@
 namespace {
 
 struct Options {
+  bool events = false;
   bool until_end_of_input = false;
 };
 
 std::optional<Options> read_options(std::span<char*> arguments) {
   Options options;
   for (const std::string_view argument : arguments) {
-    if (argument == "--until-end-of-input") {
+    if (argument == "--events") {
+      options.events = true;
+    } else if (argument == "--until-end-of-input") {
       options.until_end_of_input = true;
     } else {
       fmt::print(stderr, "talvo_loopback: there is no option '{}'\n", argument);
@@ -41,6 +45,16 @@ std::optional<Options> read_options(std::span<char*> arguments) {
     }
   }
   return options;
+}
+
+void print_events(loopback::Server& server) {
+  for (const char* pattern :
+       {"POST /api/v1/events/*", "POST /api/v1/calls/*/transcripts", "POST /v2/track"}) {
+    server.on(pattern, [](const loopback::Request& request) {
+      fmt::print(stderr, "{} {}\n", request.target, request.body);
+      return loopback::Reply{};
+    });
+  }
 }
 
 // Signals are read like input. They must be blocked before the first thread starts, which then does so too.
@@ -69,6 +83,7 @@ int main(int argc, char** argv) {
   const int signals = take_signals();
   loopback::Server server;
   loopback::DemoAccount().serve(server);
+  if (options->events) print_events(server);
 
   const nlohmann::json where = {{"port", server.port()}, {"services", server.services_file()}};
   fmt::print("{}\n", where.dump());

@@ -1,6 +1,7 @@
 // Each operation asks the account client and tells the host what came of it.
 #include "user/service/user_service.h"
 
+#include <algorithm>
 #include <type_traits>
 #include <utility>
 
@@ -11,6 +12,8 @@ namespace talvo_sdk::user {
 namespace {
 
 using messaging::Messages;
+using types::enums::ModelType;
+using types::enums::TelemetryEventType;
 using types::structs::FeedbackEventData;
 
 const logging::Logger log("talvo_sdk::user", "UserService");
@@ -26,6 +29,7 @@ UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
       directories_(std::move(directories)),
       system_info_(std::move(system_info)),
       sender_(std::move(sender)),
+      prelogin_(delivery, environment, directories_.config_dir, system_info_),
       client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_,
               {directories_.model_dir, directories_.dyn_models_dir}) {}
 
@@ -85,6 +89,7 @@ UserService::Activation UserService::log_in(const SessionTurns::Turn& turn, cons
   Activation activation = login(turn.stop_token());
   if (activation) {
     set_active(PortalVersion::Current);
+    note_product(activation->supported_model_types);
   } else {
     post(Messages::PortalAuthUpdate());  // the login may have got far enough to name its user there
   }
@@ -94,6 +99,16 @@ UserService::Activation UserService::log_in(const SessionTurns::Turn& turn, cons
 void UserService::set_active(PortalVersion version) {
   client_.set_is_activated(version == PortalVersion::Current);
   active_ = version;
+}
+
+// The exit event names the product of whoever logged in last.
+void UserService::note_product(const std::vector<ModelType>& supported) {
+  const auto has = [&](ModelType type) { return std::ranges::count(supported, type) > 0; };
+  std::string product;
+  if (has(ModelType::NoiseCancellation)) product = "NC";
+  if (has(ModelType::AccentTranslation)) product = "AT";
+  prelogin_.set_model_type(product);
+  prelogin_.set_product_type(product);
 }
 
 // ---- Logout
@@ -174,6 +189,20 @@ PortalVersion UserService::get_portal_version() {
 Expected<std::vector<types::structs::EntitledModel>, UserError> UserService::get_entitled_models(
     const std::vector<std::string>& model_keys, const std::stop_token& stop) {
   return for_user([&] { return client_.get_entitled_models_inner(model_keys, stop); });
+}
+
+// ---- News from the engine half
+
+void UserService::handle_telemetry_event(TelemetryEventType type, const std::string& json,
+                                         const std::stop_token& stop) {
+  if (active_ == PortalVersion::None) prelogin_.try_send(type, json, stop);
+}
+
+// A login or logout that the end has stopped may still be at work, so this waits for its turn.
+void UserService::handle_shutdown(const std::stop_token& stop) {
+  const SessionTurns::Turn turn(turns_, SessionTurns::Logout, stop);
+  prelogin_.try_send(TelemetryEventType::ApplicationExit, R"({"terminate_reason":"shutdown"})", stop);
+  client_.models().stop_downloads();
 }
 
 // ---- Messages

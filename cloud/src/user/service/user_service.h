@@ -17,6 +17,7 @@
 #include <functional>
 #include <memory>
 
+#include "telemetry/routing/prelogin_service.h"
 #include "telemetry/service/delivery.h"
 #include "user/directories.h"
 #include "user/service/session_turns.h"
@@ -58,13 +59,14 @@ class UserService final : public UserTrait {
   Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models(
       const std::vector<std::string>& model_keys, const std::stop_token& stop) override;
 
+  void handle_telemetry_event(types::enums::TelemetryEventType type, const std::string& json,
+                              const std::stop_token& stop) override;
+  void handle_shutdown(const std::stop_token& stop) override;
+
   // Nothing needs these yet.
-  void handle_telemetry_event(types::enums::TelemetryEventType, const std::string&,
-                              const std::stop_token&) override {}
   void handle_screen_lock(bool, const std::stop_token&) override {}
   void publish_transcripts(const std::string&, const std::stop_token&) override {}
   void notify_qsi_drain(const std::string&, const std::stop_token&) override {}
-  void handle_shutdown(const std::stop_token&) override { client_.models().stop_downloads(); }
 
  private:
   using Login = std::function<Activation(const std::stop_token& stop)>;
@@ -72,6 +74,7 @@ class UserService final : public UserTrait {
   Result activate(const std::stop_token& stop, const Login& login);
   Activation log_in(const SessionTurns::Turn& turn, const Login& login);
   void set_active(PortalVersion version);
+  void note_product(const std::vector<types::enums::ModelType>& supported);
   Expected<types::structs::FeedbackEventData, UserError> send_feedback(const v3::Authorization& authorization,
                                                                        bool sentiment,
                                                                        const std::string& description,
@@ -92,6 +95,7 @@ class UserService final : public UserTrait {
   const Directories directories_;
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
   const messaging::Sender sender_;
+  telemetry::PreLoginService prelogin_;
   endpoint::NoStateManager state_manager_;
   v3::UserV3 client_;
   SessionTurns turns_;
