@@ -1,0 +1,40 @@
+// Tests of passes as tables: a text with what the network found in it, and what the post-processor makes of it.
+//
+//   ExpectRedactions(R"("never_redact_tags": ["CITY"])", {{"{NAME:Ann} of {CITY:Rome}", "[NAME] of Rome"}});
+#pragma once
+
+#include <initializer_list>
+#include <string>
+
+#include <gtest/gtest.h>
+
+#include "pii/passes/post_processor.h"
+#include "pii/rules/test_document.h"
+#include "text/pattern.h"
+
+namespace talvo::nn {
+
+struct RedactionCase {
+  std::string labelled;  // "{LABEL:words}" is an entity of the network
+  std::string redacted;
+};
+
+// `changes` as for TestDocument.
+inline void ExpectRedactions(const std::string& changes, std::initializer_list<RedactionCase> cases) {
+  const PIIPostProcessor rules(TestDocument(changes));
+  const Pattern label(R"(\{(\w+):([^}]*)\})");
+  for (const auto& [labelled, redacted] : cases) {
+    std::string text = labelled;
+    Entities entities;
+    while (const auto match = label.Find(text)) {
+      const std::string words(match->Text(2));
+      const auto start = static_cast<std::int32_t>(match->Start());
+      const auto end = static_cast<std::int32_t>(match->Start() + words.size());
+      entities.push_back({std::string(match->Text(1)), start, end, words, "model"});
+      text.replace(match->Start(), match->Text().size(), words);
+    }
+    EXPECT_EQ(rules.run_postprocess(text, entities).first, redacted) << labelled << "\nwith " << changes;
+  }
+}
+
+}  // namespace talvo::nn
