@@ -1,6 +1,7 @@
-"""A network of usual size: 240 operators with 24 MB of weights."""
+"""A network of usual size, 240 operators with 24 MB of weights, and the tests' small model for personal data."""
 import numpy as np
 from model_file import *
+from redaction import redaction
 
 random = np.random.default_rng(0)
 
@@ -14,3 +15,4 @@ def voice(x):
 
 
 write('voice.hdf5', model('voice', onnx(voice)))
+write('names.hdf5', redaction())

@@ -1,4 +1,5 @@
 // What the inference library costs on top of ONNX Runtime.
+#include <array>
 #include <memory>
 #include <stdexcept>
 
@@ -75,6 +76,32 @@ void BothWays(benchmark::internal::Benchmark* load) {
 }
 BENCHMARK_CAPTURE(BM_MirvaneLoadModel, suppressor, Suppressor())->Apply(BothWays);
 BENCHMARK_CAPTURE(BM_MirvaneLoadModel, voice, Voice())->Apply(BothWays);
+
+// The network here only looks its words up, so the difference tells more than the ratio: it is what tokenizer and
+// rules add to a network of any size.
+void BM_MirvaneRedact(benchmark::State& state) {
+  const std::string file = test::TestModel("names.hdf5");
+  const std::unique_ptr<IPIIRedaction> model(MirvanePIIRedaction_Create());
+  if (!model->LoadUnifiedModel(file, "pii").ok()) throw std::runtime_error("the model doesn't load");
+  const std::string sentence = "My name is John Smith and my number is 5551234567";
+
+  const std::string graph = test::ReadBytes(file, "onnx_models/pii/MODEL/model_graph");
+  const Ort::Env environment(ORT_LOGGING_LEVEL_WARNING);
+  Ort::SessionOptions options;
+  options.SetIntraOpNumThreads(1);
+  Ort::Session session(environment, graph.data(), graph.size(), options);
+  std::array<std::int64_t, 12> tokens = {2, 1, 1, 1, 4, 6, 1, 1, 1, 1, 1, 3};  // of the sentence
+  const std::array<std::int64_t, 2> shape = {1, tokens.size()};
+  const Ort::Value input =
+      Ort::Value::CreateTensor(Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault),
+                               tokens.data(), tokens.size(), shape.data(), shape.size());
+  const char* const input_name = "input_ids";
+  const char* const output_name = "y";
+  SideBySide(
+      state, [&] { benchmark::DoNotOptimize(model->Redact(sentence).value()); },
+      [&] { session.Run(Ort::RunOptions(nullptr), &input_name, &input, 1, &output_name, 1); });
+}
+BENCHMARK(BM_MirvaneRedact)->UseManualTime();
 
 }  // namespace
 }  // namespace talvo::nn

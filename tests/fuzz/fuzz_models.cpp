@@ -194,6 +194,9 @@ bool TryEveryModel(const std::string& path) {
                                       [&](auto& vad) { vad.ProcessAudio(sound, true); });
   loaded |= LoadAndUse<ISTT>(MirvaneSTT_Create, path, [&](auto& stt) { stt.Transcribe(sound); });
   loaded |= LoadAndUse<IEOC>(MirvaneEOC_Create, path, [&](auto& eoc) { eoc.Evaluate({}, {"bye"}, {}); });
+  loaded |= LoadAndUse<IPIIRedaction>(MirvanePIIRedaction_Create, path, [&](auto& pii) {
+    pii.Redact("J as in Juliet, John [<DEL>] born 5 March 1990, 5551234");
+  });
   return loaded;
 }
 

@@ -50,6 +50,9 @@ functions below build the usual trees. To copy from:
         'pnc', lambda input_ids: input_ids.Reshape([1, -1, 1]).Equal(4).Cast(to='float32') * [-1.0, 1.0],
         vocabulary, config={'punct_label_ids': {'O': 0, '.': 1}}))
 
+    # Personal data: a network that knows a few names, and rules for numbers and dates.
+    write('names.hdf5', redaction())  # from redaction.py
+
     # Enrolled speakers: one embedding per row, and the rows that may be drawn.
     write('enrolled.hdf5', model('a', onnx(lambda x, speaker_embedding: x + speaker_embedding[0:1])),
           {'@is_speaker_enrolled': 1, 'enrollment_pool_male': [[0.25], [0.5]], 'male_speaker_ids': [0, 1]})

@@ -4,4 +4,5 @@ import textwrap
 import model_file
 
 examples = model_file.__doc__.partition('To copy from:\n')[2]
-exec('from model_file import *\nfrom noise_suppressor import noise_suppressor\n' + textwrap.dedent(examples))
+imports = 'from model_file import *\nfrom noise_suppressor import noise_suppressor\nfrom redaction import redaction\n'
+exec(imports + textwrap.dedent(examples))
