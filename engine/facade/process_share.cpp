@@ -10,7 +10,9 @@
 
 #include <spdlog/sinks/sink.h>
 
+#include "audio/dump/audio_dump_manager.h"
 #include "audio/remote/remote_sdk_wrapper.h"
+#include "common/files.h"
 #include "common/log.h"
 #include "facade/cloud_sdk_wrapper.h"
 
@@ -47,16 +49,21 @@ int sdks = 0;
 
 }  // namespace
 
-ProcessShare::ProcessShare() {
+ProcessShare::ProcessShare(const InitParamsBase& params) {
   const std::lock_guard lock(mutex);
-  if (++sdks > 1) return;
-  SurviveBrokenConnections();
-  SetLogSink(std::make_shared<CloudLogSink>());
+  if (sdks == 0) {
+    SurviveBrokenConnections();
+    SetLogSink(std::make_shared<CloudLogSink>());
+    AudioDumpManager::GetInstance().Initialize(fs::join(params.storage_dir, "logs"),
+                                               params.env != EnvironmentType::prod);
+  }
+  ++sdks;  // only now: when the set-up throws, no destructor counts down again
 }
 
 ProcessShare::~ProcessShare() {
   const std::lock_guard lock(mutex);
   if (--sdks > 0) return;
+  AudioDumpManager::GetInstance().Shutdown();
   try {
     RemoteSDKWrapper::GetInstance().Cleanup();
     SetLogSink(nullptr);

@@ -35,6 +35,7 @@ std::shared_ptr<SdkImpl> SdkImpl::Create(AppInitParams params, const SdkSetup& s
 
 SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
     : params_(Normalised(std::move(params))),
+      process_share_(params_),
       user_([this, gate = gate_] {
         const auto inside = gate->Enter();
         return inside ? cloud_->get_access_token() : std::string();
