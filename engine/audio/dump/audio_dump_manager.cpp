@@ -1,8 +1,6 @@
 // Chooses between the two backends.
 #include "audio/dump/audio_dump_manager.h"
 
-#include <utility>
-
 #include "audio/dump/real_audio_dump_backend.h"
 #include "common/log.h"
 

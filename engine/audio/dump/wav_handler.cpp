@@ -8,13 +8,12 @@
 #include <stdexcept>
 
 #include "common/log.h"
+#include "directory/directory.h"
 
 namespace talvo {
 namespace {
 
 using SampleFormat = WavHandler::SampleFormat;
-
-constexpr mode_t kFileMode = 0660;
 
 struct CloseSoundFile {
   void operator()(SNDFILE* file) const { sf_close(file); }
@@ -24,7 +23,7 @@ using SoundFile = std::unique_ptr<SNDFILE, CloseSoundFile>;
 // Null when it fails. The library closes the descriptor, also then.
 SoundFile Open(const std::string& path, int mode, SF_INFO& info) {
   const int flags = mode == SFM_WRITE ? O_WRONLY | O_CREAT | O_TRUNC : O_RDONLY;
-  const int descriptor = open(path.c_str(), flags | O_CLOEXEC, kFileMode);
+  const int descriptor = open(path.c_str(), flags | O_CLOEXEC, platform::kPrivateFileMode);
   return SoundFile(descriptor < 0 ? nullptr : sf_open_fd(descriptor, mode, &info, SF_TRUE));
 }
 
