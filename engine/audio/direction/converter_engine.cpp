@@ -58,6 +58,7 @@ void ConverterEngine::Initialize(std::string models_dir, std::string logs_dir, i
 }
 
 void ConverterEngine::SetCallbacks(const ConverterCallbacks& callbacks) {
+  Log().info("ConverterEngine::SetCallbacks");
   if (!local_) Log().warn("ConverterEngine::SetCallbacks: No processors initialized");
   if (remote_) remote_->SetCallbacks(callbacks);  // the others report nothing
 }

@@ -56,9 +56,16 @@ void AecIntegration::Reset() {
 std::unique_ptr<IAecProcessor> AecIntegration::Build(AecAlgorithm algorithm) const {
   std::unique_ptr<IAecProcessor> processor = factory_(algorithm, kAecRate, 1, level_);
   if (processor && processor->IsValid()) return processor;
-  Log().error("AecIntegration: {} for algorithm={} at {}Hz — staying in passthrough.",
-              processor ? "processor reports IsValid()==false" : "CreateAecProcessor returned null",
-              GetEnumName(algorithm), kAecRate);
+  if (processor) {
+    Log().error(
+        "AecIntegration: processor reports IsValid()==false for algorithm={} at {}Hz — staying in "
+        "passthrough.",
+        GetEnumName(algorithm), kAecRate);
+  } else {
+    Log().error(
+        "AecIntegration: CreateAecProcessor returned null for algorithm={} at {}Hz — staying in passthrough.",
+        GetEnumName(algorithm), kAecRate);
+  }
   return nullptr;
 }
 

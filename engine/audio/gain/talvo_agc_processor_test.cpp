@@ -7,13 +7,17 @@
 #include <cmath>
 
 #include "audio/gain/levels.h"
+#include "common/strings.h"
 #include "support/engine_log.h"
 
 namespace talvo {
 namespace {
 
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::FloatEq;
+using ::testing::HasSubstr;
+using ::testing::Lt;
 
 constexpr std::size_t kBlock = 480;  // 10 ms; six make a window
 
@@ -97,9 +101,9 @@ TEST(GainControl, WaitsTenBlocksBeforeItRisesAgainButFallsAtOnce) {
 TEST(GainControl, DoesNotFloodTheLogWhenTheVolumeCannotBeTurned) {
   const auto agc = CreateAGCProcessor("headset", 48000, 1);
   const support::EngineLog log;
-  Log().set_level(spdlog::level::warn);
   for (int i = 0; i < 600; ++i) agc->ProcessAudio(std::vector<float>(kBlock, 1));
-  EXPECT_LT(std::ranges::count(log.Text(), '\n'), 10);
+  // One line for the hundred windows, and another if this machine took two seconds for them.
+  EXPECT_THAT(Split(log.Text(), '\n'), Contains(HasSubstr("CLIPPING LIMIT HIT")).Times(Lt(10)));
 }
 
 TEST(Levels, AreMeasuredAfterASoftLimit) {

@@ -217,6 +217,13 @@ TEST_F(RemoteTest, TheClientStartsOnceWhileOthersAsk) {
   EXPECT_FALSE(wrapper_.GetSDK());
 }
 
+TEST_F(RemoteTest, DevicesMayUseTheServersOnceTheConfigurationIsLoaded) {
+  EXPECT_EQ(wrapper_.IsRemoteInferenceEnabled(DeviceType::Speaker), wrapper_.IsConfigLoaded());
+  EXPECT_TRUE(wrapper_.LoadConfig("/no/such/directory"));
+  wrapper_.Cleanup();
+  EXPECT_TRUE(wrapper_.IsRemoteInferenceEnabled(DeviceType::Speaker));
+}
+
 TEST_F(RemoteTest, ProductsWithAnEndpointRunOnTheServers) {
   EXPECT_EQ(wrapper_.Resolve(ModelType::LanguageTranslation), InferenceType::Remote);
   EXPECT_EQ(wrapper_.Resolve(ModelType::AccentTranslation), InferenceType::Remote);
