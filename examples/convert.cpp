@@ -5,7 +5,7 @@
 //
 // STORAGE is a folder for the SDK's data, MODELS the one with the model files. The key is taken from the
 // environment variable TALVO_API_KEY. The samples are mono 32-bit floats at 16 kHz. It prints a # for each
-// second.
+// second, and on standard error what the SDK says of the models that the user's group has chosen.
 #include <array>
 #include <chrono>
 #include <cstdlib>
@@ -14,6 +14,7 @@
 #include <iostream>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "talvo/sdk.h"
 
@@ -23,6 +24,15 @@ constexpr unsigned kRate = 16000;
 constexpr std::chrono::milliseconds kFrameTime(10);
 constexpr int kSilentFrames = 20;  // after the last input, to bring out the rest
 using Frame = std::array<float, kRate / 100>;
+
+// A model that has to be downloaded is told twice: not ready, and later ready.
+void PrintModels(const std::vector<talvo::ModelReadyStatus>& models) {
+  for (const talvo::ModelReadyStatus& model : models) {
+    std::cerr << "model " << talvo::GetEnumName(model.model_type) << ' ' << model.model_version
+              << (model.is_outbound ? " for the microphone: " : " for the speaker: ")
+              << (model.is_ready ? "ready" : "not ready") << std::endl;
+  }
+}
 
 std::unique_ptr<talvo::IAudioProcessor> CreateNoiseCancellation(talvo::ITalvoSdk& sdk) {
   talvo::ProcessorAttributes attributes;
@@ -65,6 +75,7 @@ int main(int argc, char** argv) {
   talvo::InitParams params;
   params.storage_dir = argv[1];
   params.models_dir = argv[2];
+  params.events.model_ready_notify = PrintModels;
   try {
     const std::shared_ptr<talvo::ITalvoSdk> sdk = talvo::CreateTalvoSdk(params);
     if (const talvo::SdkResult login = sdk->ActivateApiKey(key); !login.success)

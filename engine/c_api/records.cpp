@@ -1,6 +1,8 @@
 // The C form of each record, field by field.
 #include "c_api/records.h"
 
+#include <utility>
+
 // A record has the same fields in both languages, but that C counts the elements of a list in a field of its
 // own.
 #define FIELD(name) .name = block(from.name)
@@ -201,6 +203,36 @@ static talvo_transcript_data ToC(const TranscriptData& from, Block& block) {
 
 talvo_text_frame ToC(const TextFrame& from, Block& block) {
   return {.type = block(from.type_), .transcript_data = block(from.transcript_data_)};
+}
+
+// ---- Lists that are results
+
+namespace {
+
+using ModelVersion = std::pair<ModelType, std::string>;
+
+template <typename CList, typename Item>
+struct List {
+  std::vector<Item> items;
+};
+
+template <typename CList, typename Item>
+CList ToC(const List<CList, Item>& from, Block& block) {
+  return {FIELD(items), .count = from.items.size()};
+}
+
+}  // namespace
+
+static talvo_model_version ToC(const ModelVersion& from, Block& block) {
+  return {.model_type = block(from.first), .version = block(from.second)};
+}
+
+UniqueRecord<talvo_audio_device_list> MakeRecord(const std::vector<AudioDevice>& devices) {
+  return MakeRecord(List<talvo_audio_device_list, AudioDevice>{devices});
+}
+
+UniqueRecord<talvo_model_version_list> MakeRecord(const std::map<ModelType, std::string>& versions) {
+  return MakeRecord(List<talvo_model_version_list, ModelVersion>{{versions.begin(), versions.end()}});
 }
 
 }  // namespace talvo::c_api

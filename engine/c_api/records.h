@@ -1,6 +1,10 @@
 // What the SDK's records look like in C; see block.h. Nested records are told in records.cpp.
 #pragma once
 
+#include <map>
+#include <string>
+#include <vector>
+
 #include "c_api/block.h"
 #include "c_api/talvo_c.h"
 #include "talvo/account.h"
@@ -28,5 +32,9 @@ talvo_speech_latency_event_data ToC(const SpeechLatencyEventData& event, Block& 
 talvo_synthesis_state_event_data ToC(const SynthesisStateEventData& state, Block& block);
 
 talvo_text_frame ToC(const TextFrame& frame, Block& block);
+
+// A list that is a result is a record of its own in C.
+UniqueRecord<talvo_audio_device_list> MakeRecord(const std::vector<AudioDevice>& devices);
+UniqueRecord<talvo_model_version_list> MakeRecord(const std::map<ModelType, std::string>& versions);
 
 }  // namespace talvo::c_api

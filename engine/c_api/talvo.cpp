@@ -36,7 +36,7 @@ int Try(const Body& body) noexcept {
 
 template <typename... Arguments>
 bool AllGiven(const Arguments&... arguments) {
-  return (... && (!std::is_pointer_v<Arguments> || arguments));
+  return (... && (!std::is_pointer_v<Arguments> || arguments != Arguments()));
 }
 
 // The same for a function with a result, which is null until there is one.
@@ -137,6 +137,14 @@ void talvo_string_free(char* string) {
   FreeRecord()(string);
 }
 
+void talvo_audio_device_list_free(talvo_audio_device_list* devices) {
+  FreeRecord()(devices);
+}
+
+void talvo_model_version_list_free(talvo_model_version_list* versions) {
+  FreeRecord()(versions);
+}
+
 void talvo_sdk_result_free(talvo_sdk_result* result) {
   FreeRecord()(result);
 }
@@ -165,6 +173,14 @@ int talvo_sdk_destroy(talvo_sdk_handle* sdk) {
 
 int talvo_sdk_get_version(talvo_sdk_handle* sdk, char** version) {
   return Call(sdk, version, &ITalvoSdk::GetVersion);
+}
+
+int talvo_sdk_get_audio_devices(talvo_sdk_handle* sdk, talvo_audio_device_list** devices) {
+  return Call(sdk, devices, &ITalvoSdk::GetAudioDevices);
+}
+
+int talvo_sdk_get_model_versions(talvo_sdk_handle* sdk, talvo_model_version_list** versions) {
+  return Call(sdk, versions, &ITalvoSdk::GetModelVersions);
 }
 
 int talvo_sdk_cached_activate_user(talvo_sdk_handle* sdk, talvo_activation_event_data** login) {
@@ -212,6 +228,16 @@ int talvo_sdk_synthesis(talvo_sdk_handle* sdk, const talvo_synthesis_params* par
     found.Synthesis(FromC(*params));
     return TALVO_OK;
   });
+}
+
+int talvo_sdk_start_speaker_enrollment(talvo_sdk_handle* sdk, const char* device_id,
+                                       talvo_voice_personalisation_type type, talvo_sdk_result** started) {
+  return Call(sdk, started, &ITalvoSdk::StartSpeakerEnrollment, device_id,
+              static_cast<VoicePersonalisationType>(type));
+}
+
+int talvo_sdk_stop_speaker_enrollment(talvo_sdk_handle* sdk, talvo_voice_personalisation_type type) {
+  return Call(sdk, &ITalvoSdk::StopSpeakerEnrollment, static_cast<VoicePersonalisationType>(type));
 }
 
 // ---- Audio processors ------------------------------------------------------------------------------------

@@ -16,6 +16,7 @@
 
 #include "facade/ending.h"
 #include "loopback/demo_account.h"
+#include "models/test_models.h"
 #include "support/event.h"
 #include "support/received.h"
 #include "support/temporary_directory.h"
@@ -133,6 +134,39 @@ TEST_F(TalvoTest, ConvertsSoundUntilTheSdkEnds) {
   frame = {samples.data(), 320};
   EXPECT_EQ(talvo_processor_process_frame(processor, &frame, &frame), TALVO_OK);
   EXPECT_EQ(frame.frame_count, 0U);
+}
+
+TEST_F(TalvoTest, ListsModelsAndDevicesAndAnswersAnEnrolment) {
+  const std::string models = talvo::test::PackagedModels();
+  params.models_dir = models.c_str();
+  params.events.voice_personalisation_notify = [](const talvo_voice_personalisation_result* result,
+                                                  void* test) {
+    if (result->status == 2 && result->type == TALVO_VOICE_PERSONALISATION_AUTO) From(test).done.set();
+  };
+  Create();
+
+  talvo_model_version_list* versions = nullptr;
+  ASSERT_EQ(talvo_sdk_get_model_versions(sdk, &versions), TALVO_OK);
+  ASSERT_EQ(versions->count, 1U);
+  EXPECT_EQ(versions->items[0].model_type, TALVO_MODEL_NOISE_CANCELLATION);
+  EXPECT_STREQ(versions->items[0].version, "1.0");
+  talvo_model_version_list_free(versions);
+
+  talvo_audio_device_list* devices = nullptr;
+  ASSERT_EQ(talvo_sdk_get_audio_devices(sdk, &devices), TALVO_OK);
+  ASSERT_NE(devices, nullptr);
+  EXPECT_EQ(devices->count, 0U);
+  talvo_audio_device_list_free(devices);
+
+  LogIn();
+  constexpr auto kAuto = TALVO_VOICE_PERSONALISATION_AUTO;
+  talvo_sdk_result* started = nullptr;
+  EXPECT_EQ(talvo_sdk_start_speaker_enrollment(sdk, nullptr, kAuto, &started), TALVO_INVALID_ARGUMENT);
+  ASSERT_EQ(talvo_sdk_start_speaker_enrollment(sdk, "mic-1", kAuto, &started), TALVO_OK);
+  EXPECT_STREQ(started->message, "Device not found");
+  talvo_sdk_result_free(started);
+  EXPECT_EQ(talvo_sdk_stop_speaker_enrollment(sdk, kAuto), TALVO_OK);
+  EXPECT_TRUE(done.wait());
 }
 
 // ---- Refusals --------------------------------------------------------------------------------------------

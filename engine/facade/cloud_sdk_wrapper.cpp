@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "common/files.h"
+#include "common/logs_directory.h"
 
 namespace talvo::cloud_interop {
 namespace {
@@ -44,9 +44,12 @@ class EventCallbackImpl final : public xlink::SdkEventCallback {
   void auto_update_event_notify(xlink::AutoUpdateEventData update) const override {
     Post(&EventCallbacks::auto_update, from_cloud(update));
   }
-  // The engine doesn't follow the cloud half's choice of models: it takes the best that are on disk.
-  void model_ready_event_notify(xlink::ModelInfo) const override {}
-  void process_selected_models(xlink::SelectedModelsEventData) const override {}
+  void model_ready_event_notify(xlink::ModelInfo model) const override {
+    Post(&EventCallbacks::model_ready, from_cloud(model));
+  }
+  void process_selected_models(xlink::SelectedModelsEventData selected) const override {
+    Post(&EventCallbacks::selected_models, from_cloud(selected));
+  }
   void call_list_event_notify(xlink::CallListEventData calls) const override {
     Post(&EventCallbacks::call_list, from_cloud(calls));
   }
@@ -83,7 +86,7 @@ std::unique_ptr<xlink::TalvoSDK> Start(const CloudSdkWrapper::NewSdk& new_sdk, c
   constexpr auto kProduction = static_cast<std::uint32_t>(EnvironmentType::prod);
   const std::uint32_t env = std::min(static_cast<std::uint32_t>(params.env), kProduction);
   auto sdk = new_sdk(xlink::SdkInitConfig{.env = static_cast<std::uint8_t>(env),
-                                          .logs_dir = fs::join(params.storage_dir, "logs"),
+                                          .logs_dir = LogsDirectory(params),
                                           .config_dir = params.storage_dir,
                                           .model_dir = params.models_dir,
                                           .dyn_models_dir = params.dyn_models_dir});

@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "bridge/talvo_sdk.h"
 #include "common/dispatcher.h"
@@ -29,6 +30,8 @@ struct EventCallbacks {
   std::function<void(const FeedbackEventData&)> feedback;
   std::function<void(const OnboardingEventData&)> onboarding;
   std::function<void(const AutoUpdateEventData&)> auto_update;
+  std::function<void(const SelectedModelInfo&)> model_ready;
+  std::function<void(const std::vector<SelectedModelInfo>&)> selected_models;
   std::function<void(const CallListEventData&)> call_list;
   std::function<void(const CallInsightsEventData&)> call_insights;
   std::function<void(const std::string& call_id, const std::optional<InsightsData>&)> call_insights_update;
@@ -49,6 +52,7 @@ class CloudSdkWrapper {
   void SetEventCallbacks(Dispatcher& dispatcher, EventCallbacks callbacks);
   static void LogMessage(xlink::LogLevel level, std::string_view text) { xlink::log(level, text); }
 
+  xlink::TalvoSDK& operator*() const { return *sdk_; }
   xlink::TalvoSDK* operator->() const { return sdk_.get(); }
 
  private:

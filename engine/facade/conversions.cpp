@@ -274,6 +274,25 @@ AutoUpdateEventData from_cloud(const xlink::AutoUpdateEventData& update) {
           .end_time = download.end_time};
 }
 
+SelectedModelInfo from_cloud(const xlink::ModelInfo& model) {
+  return {.model_type = ToModelType(model.model_type),
+          .is_download_required = model.is_download_required,
+          .model_version = model.model_version,
+          .is_outbound = model.is_outbound,
+          .source_accent = model.source_accent,
+          .target_accent = model.target_accent,
+          .model_retentions_limit = Clamp(model.model_retentions_limit),
+          .destination_path = model.destination_path,
+          .ml_model_key = model.ml_model_key,
+          .is_dynamic = model.is_dynamic};
+}
+
+std::vector<SelectedModelInfo> from_cloud(const xlink::SelectedModelsEventData& selected) {
+  std::vector<SelectedModelInfo> result;
+  for (const xlink::ModelInfo& model : selected.models) result.push_back(from_cloud(model));
+  return result;
+}
+
 CallListEventData from_cloud(const xlink::CallListEventData& calls) {
   CallListEventData result{from_cloud(calls.result)};
   for (const xlink::CallInfo& call : calls.calls)

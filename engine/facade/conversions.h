@@ -3,7 +3,10 @@
 // largest.
 #pragma once
 
+#include <vector>
+
 #include "bridge/records.h"
+#include "catalogue/model_discovery.h"
 #include "common/account_records.h"
 #include "talvo/call_insights.h"
 #include "talvo/requests.h"
@@ -23,6 +26,8 @@ ActivationEventDataInternal from_cloud(const xlink::ActivationEventData& activat
 HeartbeatEventDataInternal from_cloud(const xlink::HeartbeatEventData& heartbeat);
 InstallerIdVerifyData from_cloud(const xlink::InstallerIdVerifyEventData& verified);
 AutoUpdateEventData from_cloud(const xlink::AutoUpdateEventData& update);
+SelectedModelInfo from_cloud(const xlink::ModelInfo& model);
+std::vector<SelectedModelInfo> from_cloud(const xlink::SelectedModelsEventData& selected);
 CallListEventData from_cloud(const xlink::CallListEventData& calls);
 InsightsData from_cloud(const xlink::InsightsData& insights);
 CallInsightsEventData from_cloud(const xlink::CallInsightsEventData& insights);

@@ -6,6 +6,7 @@
 #include "common/log.h"
 #include "facade/ending.h"
 #include "facade/sdk_impl.h"
+#include "facade/services/services.h"
 
 namespace talvo {
 namespace {
@@ -59,6 +60,12 @@ SdkImpl::Refusal SdkImpl::RefuseToWait() const {
   if (dispatcher_.OnLoopThread()) return BadRequest("Synchronous call on the SDK thread");
   if (CallbackScope::Active()) return BadRequest("Synchronous call inside a callback");
   return std::nullopt;
+}
+
+// Waits until the body has run; in the SDK's own callbacks it runs at once.
+SdkImpl::Refusal SdkImpl::RunOnSdkThread(const Dispatcher::Function& body) {
+  if (Refusal refusal = dispatcher_.OnLoopThread() ? std::nullopt : RefuseToWait()) return refusal;
+  return dispatcher_.DispatchWait(body) ? Refusal() : Ended();
 }
 
 template <typename Event>
@@ -126,23 +133,21 @@ void SdkImpl::OAuth2Authenticate(const OAuth2Config& config) {
 // On the SDK thread, so that its outcome keeps its place among those of other logins and logouts.
 SdkResult SdkImpl::ActivateApiKey(const std::string& api_key) {
   return Call([&] {
-    const Refusal cannot_wait = dispatcher_.OnLoopThread() ? std::nullopt : RefuseToWait();
-    if (cannot_wait) return *cannot_wait;
-    SdkResult result = Ended();
-    dispatcher_.DispatchWait([&] {
+    SdkResult result;
+    const Refusal not_run = RunOnSdkThread([&] {
       const Refusal refusal = LogIn([&] {
         const ActivationEventDataInternal login = from_cloud(cloud_->activate_api_key(api_key));
         result = login.result;
         if (!login.result.success) return;
-        user_.Begin(login);
-        cloud_
-            ->request_model_check();  // the cloud half starts one by itself only after the logins that it reports
+        BeginSession(login);
+        // The cloud half starts a check by itself only after the logins that it reports.
+        cloud_->request_model_check();
       });
       if (!refusal) return;
       Log().warn("SdkImpl::ActivateApiKey: {}", refusal->message);
       result = *refusal;
     });
-    return result;
+    return not_run.value_or(result);
   });
 }
 
@@ -175,10 +180,6 @@ std::uint8_t SdkImpl::GetPortalVersion() {
 
 // ---- Sound -----------------------------------------------------------------------------------------------
 
-void SdkImpl::Synthesis(const SynthesisParams&) {
-  Call([] { Log().warn("SdkImpl::Synthesis: Device Support is not enabled"); });
-}
-
 std::unique_ptr<IAudioProcessor> SdkImpl::CreateAudioProcessor(const ProcessorAttributes& attributes) {
   ProcessorRefusal ignored;
   return CreateAudioProcessor(attributes, ignored);
@@ -206,6 +207,55 @@ std::unique_ptr<IAudioProcessor> SdkImpl::CreateAudioProcessor(const ProcessorAt
 
 void SdkImpl::SetLtDisplayTranslationLatency(bool display) {
   Call([&] { RemoteSDKWrapper::GetInstance().SetLtDisplayTranslationLatency(display); });
+}
+
+// ---- The engine and the SDK's own devices -----------------------------------------------------------------
+
+std::vector<AudioDevice> SdkImpl::GetAudioDevices() {
+  return Call([&] { return services_->Audio().Devices().GetAudioDevices(); });
+}
+
+void SdkImpl::Synthesis(const SynthesisParams&) {
+  Call([] { Log().warn("SdkImpl::Synthesis: Device Support is not enabled"); });
+}
+
+std::map<ModelType, std::string> SdkImpl::GetModelVersions() {
+  return Call([&] {
+    std::map<ModelType, std::string> versions;
+    RunOnSdkThread([&] { versions = services_->Engine().model_keys().GetModelVersions(); });
+    return versions;
+  });
+}
+
+bool SdkImpl::IsRemoteInference() {
+  return Call([&] {
+    bool remote = false;
+    RunOnSdkThread([&] { remote = services_->Engine().remote_feature().IsRemoteInference(); });
+    return remote;
+  });
+}
+
+SdkResult SdkImpl::StartSpeakerEnrollment(const std::string& device_id, VoicePersonalisationType type) {
+  return Call([&] {
+    SdkResult result{.success = true};
+    const Refusal not_run = RunOnSdkThread([&] {
+      if (const auto why_not = services_->SpeakerEnrolment().Start(device_id, type))
+        result = BadRequest(*why_not);
+    });
+    return not_run.value_or(result);
+  });
+}
+
+void SdkImpl::StopSpeakerEnrollment(VoicePersonalisationType type) {
+  Call([&] { dispatcher_.Post([this, type] { services_->SpeakerEnrolment().Stop(type); }); });
+}
+
+void SdkImpl::StopCallAsync() {
+  Call([&] { dispatcher_.Post([this] { services_->Audio().Sessions().Calls().ForceEndCall(); }); });
+}
+
+void SdkImpl::SetDebugOptions(const std::map<std::string, std::string>& options) {
+  Call([&] { dispatcher_.Post([this, options] { services_->SetDebugOptions(options); }); });
 }
 
 // ---- The user's data -------------------------------------------------------------------------------------

@@ -7,7 +7,9 @@
 
 #include "common/files.h"
 #include "common/log.h"
+#include "common/logs_directory.h"
 #include "facade/ending.h"
+#include "facade/services/services.h"
 #include "facade/telemetry.h"
 #include "mirvane/mirvane.h"
 
@@ -43,9 +45,12 @@ SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
       cloud_(setup.new_sdk, params_),
       processors_(usage_),
       usage_timer_(dispatcher_) {
-  nn::SetLogsDir(fs::join(params_.storage_dir, "logs"));  // why a model doesn't load stands in its log alone
+  nn::SetLogsDir(LogsDirectory(params_));  // why a model doesn't load stands in its log alone
   if (!fs::safe_create_dir(params_.dyn_models_dir))
     Log().warn("Failed to create dyn_models_dir '{}'", params_.dyn_models_dir);
+  services_ = std::make_unique<Services>(
+      dispatcher_, params_, *cloud_,
+      AudioServiceSetup{setup.device_manager, setup.audio_element, setup.session_delays});
   cloud_.SetEventCallbacks(dispatcher_, MakeEventCallbacks());
   cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::ApplicationStart),
                                telemetry_helpers::BuildApplicationStartTelemetry(MachineInfo(TALVO_VERSION)));
@@ -55,6 +60,8 @@ SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
     dispatcher_.Run();
   });
 }
+
+SdkImpl::~SdkImpl() = default;
 
 // Also called on the SDK thread and on threads of a processor, in host's callbacks.
 void SdkImpl::End(SdkImpl* sdk) {
@@ -68,17 +75,20 @@ void SdkImpl::End(SdkImpl* sdk) {
 // No callback begins after this, and no operation waits for long.
 void SdkImpl::RequestStop() {
   dispatcher_.Stop();
+  services_->RequestStop();
   activations_.End();
   deactivations_.End();
   feedbacks_.End();
   cloud_->request_stop();
 }
 
+// The services end before the cloud half, so that their last reports still find it.
 void SdkImpl::Stop() {
   gate_->Close();
   AwaitEnds();
   processors_.CloseAll();
   thread_.reset();
+  services_.reset();
   FlushRawUsage();
 }
 
@@ -95,10 +105,17 @@ cloud_interop::EventCallbacks SdkImpl::MakeEventCallbacks() {
           .feedback = [this](const auto& feedback) { HandleFeedbackEvent(feedback); },
           .onboarding = host.onboarding_notify,
           .auto_update = host.auto_update_notify,
+          .model_ready = [this](const auto& model) { services_->HandleModelReady(model); },
+          .selected_models = [this](const auto& models) { services_->HandleSelectedModels(models); },
           .call_list = host.call_list_notify,
           .call_insights = host.call_insights_notify,
           .call_insights_update = host.call_insights_update_notify,
           .event_lost = [this] { HandleLostEvent(); }};
+}
+
+void SdkImpl::BeginSession(const ActivationEventDataInternal& login) {
+  user_.Begin(login);
+  services_->Login().LogIn(login);
 }
 
 // A login by API key is known at once, and may so overtake the news of a session that was over before it. The
@@ -108,11 +125,11 @@ void SdkImpl::HandleActivationEvent(const ActivationEventDataInternal& login) {
     if (user_.IsActive()) {
       ++overtaken_sessions_;
     } else {
-      user_.Begin(login);
+      BeginSession(login);
     }
   }
   activations_.Deliver(login);
-  if (params_.events.activation_notify) params_.events.activation_notify(login);
+  services_->Host().Tell(&AppSdkEvents::activation_notify, login);
 }
 
 void SdkImpl::HandleDeactivationEvent(const DeactivationEventData& logout) {
@@ -120,29 +137,39 @@ void SdkImpl::HandleDeactivationEvent(const DeactivationEventData& logout) {
     if (overtaken_sessions_ > 0) {
       --overtaken_sessions_;
     } else {
+      services_->Login().LogOut();  // first, or a callback in it could log in again
       user_.End();
     }
   }
   deactivations_.Deliver(logout);
-  if (params_.events.deactivation_notify) params_.events.deactivation_notify(logout);
+  services_->Host().Tell(&AppSdkEvents::deactivation_notify, logout);
 }
 
 void SdkImpl::HandleHeartbeatEvent(const HeartbeatEventDataInternal& heartbeat) {
   user_.Refresh(heartbeat);
-  if (params_.events.heartbeat_notify) params_.events.heartbeat_notify(heartbeat);
+  services_->Login().Refresh(heartbeat);
+  services_->Host().Tell(&AppSdkEvents::heartbeat_notify, heartbeat);
 }
 
 void SdkImpl::HandleFeedbackEvent(const FeedbackEventData& feedback) {
   feedbacks_.Deliver(feedback);
-  if (params_.events.feedback_notify) params_.events.feedback_notify(feedback);
+  services_->Host().Tell(&AppSdkEvents::feedback_notify, feedback);
 }
 
 // It may have been the news of a logout. After that of a login the host has to log out, see LogOut().
 void SdkImpl::HandleLostEvent() {
-  if (cloud_->get_portal_version() == 0) user_.End();
+  if (cloud_->get_portal_version() == 0) EndLostSession();
   activations_.GiveUp();
   deactivations_.GiveUp();
   feedbacks_.GiveUp();
+}
+
+void SdkImpl::EndLostSession() try {
+  user_.End();
+  dispatcher_.Post([this] {
+    if (!user_.IsActive()) services_->Login().LogOut();
+  });
+} catch (const std::bad_alloc&) {  // the next login makes up for it
 }
 
 void SdkImpl::FlushRawUsage() try {

@@ -1,5 +1,5 @@
-// The SDK as its host sees it: passes the host's requests to the cloud half and the audio processors, and
-// tells the host on the SDK thread what came of them.
+// The SDK as its host sees it: passes the host's requests to the cloud half, the audio processors and the
+// engine's services (services/), and tells the host on the SDK thread what came of them.
 //
 // Every operation runs in Call(), which lets the SDK end while other threads are inside, and keeps exceptions
 // from the host. What the cloud half reports arrives at the Handle... functions on the SDK thread.
@@ -7,10 +7,13 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "audio/service/audio_service.h"
 #include "common/dispatcher.h"
 #include "common/threads.h"
 #include "common/timers.h"
@@ -26,10 +29,15 @@
 
 namespace talvo {
 
+class Services;
+
 // What tests change.
 struct SdkSetup {
   cloud_interop::CloudSdkWrapper::NewSdk new_sdk = xlink::new_sdk;
   std::chrono::milliseconds usage_period = std::chrono::minutes(1);  // between reports of converted sound
+  DeviceManagerFactory device_manager = GetAudioDeviceManager;
+  AudioElementFactory audio_element = GetAudioElement;
+  SessionDelays session_delays;
 };
 
 class SdkImpl final : public ITalvoAppSdk {
@@ -45,6 +53,7 @@ class SdkImpl final : public ITalvoAppSdk {
   auto Enter() { return gate_->Enter(); }
 
   // ---- ITalvoSdk
+  std::vector<AudioDevice> GetAudioDevices() override;
   void Synthesis(const SynthesisParams& params) override;
   void CachedActivateUserAsync() override;
   ActivationEventData CachedActivateUser() override;
@@ -57,6 +66,9 @@ class SdkImpl final : public ITalvoAppSdk {
   void SubmitFeedbackAsync(bool satisfied, const std::string& description) override;
   FeedbackEventData SubmitFeedback(bool satisfied, const std::string& description) override;
   std::string GetVersion() override;
+  std::map<ModelType, std::string> GetModelVersions() override;
+  SdkResult StartSpeakerEnrollment(const std::string& device_id, VoicePersonalisationType type) override;
+  void StopSpeakerEnrollment(VoicePersonalisationType type) override;
   std::unique_ptr<IAudioProcessor> CreateAudioProcessor(const ProcessorAttributes& attributes) override;
 
   // ---- ITalvoAppSdk
@@ -70,15 +82,18 @@ class SdkImpl final : public ITalvoAppSdk {
   void VerifyEmailPasscodeAsync(const std::string& passcode, bool force) override;
   void OAuth2Authenticate(const OAuth2Config& config) override;
   void SubmitOnboardingFormAsync(const OnboardingForm& form) override;
+  bool IsRemoteInference() override;
   std::uint8_t GetPortalVersion() override;
+  void StopCallAsync() override;
   void GetCallListAsync(std::uint32_t page_size) override;
   void GetCallInsightsAsync(const std::string& call_id) override;
   void UpdateCallInsightsAsync(const std::string& call_id, const UpdateCallInsightsData& changes) override;
   void SetLtDisplayTranslationLatency(bool display) override;
+  void SetDebugOptions(const std::map<std::string, std::string>& options) override;
 
  private:
   SdkImpl(AppInitParams params, const SdkSetup& setup);
-  ~SdkImpl() override = default;
+  ~SdkImpl() override;
 
   // ---- The end. RequestStop() returns at once, Stop() when no thread is left that knows the object.
   static void End(SdkImpl* sdk);
@@ -93,6 +108,7 @@ class SdkImpl final : public ITalvoAppSdk {
   template <typename Event>
   void Answer(const std::function<void(const Event&)>& callback, const Refusal& refusal);
   Refusal RefuseToWait() const;
+  Refusal RunOnSdkThread(const Dispatcher::Function& body);
   template <typename Event>
   Event Await(NextEvent<Event>& events, const std::function<Refusal()>& request);
 
@@ -107,11 +123,13 @@ class SdkImpl final : public ITalvoAppSdk {
 
   // ---- On the SDK thread
   cloud_interop::EventCallbacks MakeEventCallbacks();
+  void BeginSession(const ActivationEventDataInternal& login);
   void HandleActivationEvent(const ActivationEventDataInternal& login);
   void HandleDeactivationEvent(const DeactivationEventData& logout);
   void HandleHeartbeatEvent(const HeartbeatEventDataInternal& heartbeat);
   void HandleFeedbackEvent(const FeedbackEventData& feedback);
-  void HandleLostEvent();  // on any thread
+  void HandleLostEvent();  // this and the next on any thread
+  void EndLostSession();
   void FlushRawUsage();
 
   // In the order in which they start. They end in the opposite one.
@@ -127,6 +145,7 @@ class SdkImpl final : public ITalvoAppSdk {
   int overtaken_sessions_ = 0;  // whose login was told and whose logout wasn't yet; for the SDK thread
   RawUsageTracker usage_;
   Processors processors_;
+  std::unique_ptr<Services> services_;  // until Stop()
   RecurringTimer usage_timer_;
   std::optional<Thread> thread_;
 };

@@ -10,7 +10,9 @@
 #include <future>
 #include <thread>
 
+#include "audio/dump/audio_dump_manager.h"
 #include "audio/remote/remote_sdk_wrapper.h"
+#include "audio/service/played_devices.h"
 #include "facade/ending.h"
 #include "facade/mock_cloud.h"
 #include "models/test_models.h"
@@ -51,7 +53,15 @@ class SdkImplTest : public testing::Test {
     return sdk;
   }
 
+  void PlayDevices() {
+    const AudioServiceSetup played = platform_.Setup();
+    setup_.device_manager = played.device_manager;
+    setup_.audio_element = played.audio_element;
+    setup_.session_delays = played.session_delays;
+  }
+
   const support::TemporaryDirectory directory_;
+  test::PlayedDevices platform_;
   std::unique_ptr<NiceMock<MockCloud>> owned_cloud_ = std::make_unique<NiceMock<MockCloud>>();
   NiceMock<MockCloud>* const cloud_ = owned_cloud_.get();
   AppInitParams params_;
@@ -166,6 +176,55 @@ TEST_F(SdkImplTest, GivesLoginsAndHeartbeatsToTheConversionServers) {
   EXPECT_EQ(servers.Resolve(ModelType::NoiseCancellation), InferenceType::Local);
 }
 
+TEST_F(SdkImplTest, LetsTheHostWorkWithTheDevices) {
+  constexpr auto kManual = VoicePersonalisationType::Manual;
+  support::Received<std::string> events;
+  std::shared_ptr<SdkImpl> sdk;
+  params_.events.audio_devices_notify = [&](const std::vector<AudioDevice>& devices) {
+    events.Add(devices.at(0).id + (sdk->StartSpeakerEnrollment("mic-1", kManual).success ? " records" : ""));
+  };
+  params_.events.voice_personalisation_notify = [&](const VoicePersonalisationResult& result) {
+    events.Add("status " + std::to_string(result.status));
+  };
+  PlayDevices();
+  sdk = Create();
+  EXPECT_EQ(sdk->GetAudioDevices().size(), 2U);
+  const SdkResult too_early = sdk->StartSpeakerEnrollment("mic-1", kManual);
+  EXPECT_EQ(too_early.error_type, SdkErrorType::BAD_REQUEST);
+  EXPECT_EQ(too_early.message, "User is not activated");
+
+  ASSERT_TRUE(sdk->ActivateUser("g", "u", false).result.success);
+  platform_.observer->DeviceChangeUpdate();
+  ASSERT_THAT(events.Await(1), ElementsAre("mic-1 records"));
+  sdk->StopSpeakerEnrollment(kManual);
+  EXPECT_EQ(events.Await(2).at(1), "status 2");
+  EXPECT_FALSE(platform_.Speak({}));
+}
+
+TEST_F(SdkImplTest, TakesTheDebugOptionsThatItKnows) {
+  params_.env = EnvironmentType::dev;
+  const std::filesystem::path logs = directory_.path() / "logs";
+  const std::vector<float> block(160);
+  const std::string log = support::log_of([&] {
+    const auto sdk = Create();
+    const auto dump_after = [&](const std::map<std::string, std::string>& options, const char* stage) {
+      sdk->SetDebugOptions(options);
+      sdk->IsRemoteInference();  // waits for the SDK thread
+      AudioDumpManager::GetInstance().ProcessAudio(stage, block, 16000, 1, false);
+    };
+    dump_after({{"audio_dumps", "pause"}}, "before");
+    dump_after({{"a", "b"}, {"audio_dumps", "start"}, {"model_config_override", "{}"}}, "during");
+    dump_after({{"audio_dumps", "stop"}}, "after");
+  });
+  EXPECT_THAT(log, HasSubstr("[WARN ] SdkImpl::SetDebugOptions: Unknown option, or unknown value of 'a'"));
+  EXPECT_THAT(log, HasSubstr("EngineService::ApplyModelConfigOverride"));
+  std::vector<std::string> dumps;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(logs)) {
+    if (file.path().extension() == ".wav") dumps.push_back(file.path().filename());
+  }
+  EXPECT_THAT(dumps, ElementsAre(testing::StartsWith("during_")));
+}
+
 // ---- Refusals --------------------------------------------------------------------------------------------
 
 bool Refused(const SdkResult& result, const std::string& message) {
@@ -236,9 +295,10 @@ TEST_F(SdkImplTest, LetsNoCallbackOfAProcessorWaitForTheSdkThread) {
   attributes_.audio_attributes.audio_pipeline_state_notify = [&](PipelineState) {
     answers.Add(sdk->DeactivateUser().message);
     answers.Add(sdk->ActivateApiKey("key").message);
+    answers.Add(sdk->StartSpeakerEnrollment("mic-1", VoicePersonalisationType::Manual).message);
   };
   const auto processor = sdk->CreateAudioProcessor(attributes_);
-  EXPECT_THAT(answers.Await(4), Each("Synchronous call inside a callback"));
+  EXPECT_THAT(answers.Await(6), Each("Synchronous call inside a callback"));
 }
 
 TEST_F(SdkImplTest, RefusesProcessors) {
@@ -316,6 +376,23 @@ TEST_F(EndTest, OnTheSdkThread) {
   ASSERT_TRUE(dropped.wait());
   ExpectEnd();
   EXPECT_EQ(calls, 1);
+}
+
+TEST_F(EndTest, InTheFirstOfTheCallbacksOfALogout) {
+  support::Received<std::string> events;
+  params_.events.device_in_use_notify = [&](const DeviceInUseData& use) {
+    if (!use.in_use) sdk_.reset();
+    events.Add(use.in_use ? "used" : "free");
+  };
+  params_.events.deactivation_notify = [&](const auto&) { events.Add("out"); };
+  PlayDevices();
+  sdk_ = CreateAndLogIn();
+  for (const bool is_mic : {true, false}) platform_.Report({is_mic, AudioDeviceState::Active, 7, "phone"});
+  ASSERT_EQ(events.Await(2).size(), 2U);
+  sdk_->DeactivateUserAsync();
+  ASSERT_TRUE(events.AwaitValue("free"));
+  ExpectEnd();
+  EXPECT_THAT(events.All(), ElementsAre("used", "used", "free"));
 }
 
 TEST_F(EndTest, InACallbackOfAProcessor) {

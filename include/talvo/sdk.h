@@ -17,7 +17,8 @@
 // Any thread may call any operation at any time, also from inside a callback. Operations report failures in
 // their results; none throws. Those named ...Async return at once and answer through the callback named
 // beside them; their other form waits for the same answer. Inside a callback the waiting forms fail at once,
-// since the answer may need its thread; only ActivateApiKey runs in callbacks of its own SDK.
+// since the answer may need its thread. ActivateApiKey, GetModelVersions, StartSpeakerEnrollment and
+// IsRemoteInference do run in the callbacks of their own SDK; in any other they fail, or give nothing.
 //
 // The SDK ends when its last pointer goes, on whatever thread and at whatever moment. Waiting calls then end
 // with a failure, and processors that still live return empty frames. Inside a callback the pointer goes at
@@ -28,8 +29,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "talvo/init_params.h"
 #include "talvo/processor.h"
@@ -43,7 +46,9 @@ class TALVO_CPP_API ITalvoSdk {
  public:
   virtual ~ITalvoSdk();
 
-  // ---- Conversion of the SDK's own devices; there are none on this system, so this only logs a warning.
+  // The machine's sound devices, without the SDK's own. On this system the SDK sees none.
+  virtual std::vector<AudioDevice> GetAudioDevices() = 0;
+  // Conversion of the SDK's own devices; there are none on this system, so this only logs a warning.
   virtual void Synthesis(const SynthesisParams& params) = 0;
 
   // ---- Logins: activation_notify. While a user is logged in, every further login fails.
@@ -66,6 +71,19 @@ class TALVO_CPP_API ITalvoSdk {
   virtual FeedbackEventData SubmitFeedback(bool satisfied, const std::string& description) = 0;
 
   virtual std::string GetVersion() = 0;
+  // The microphone's model for each voice product that has one: the group's choice, or else the best one that
+  // came with the program.
+  virtual std::map<ModelType, std::string> GetModelVersions() = 0;
+
+  // ---- Enrolment: accent translation learns the user's own voice from a recording, of a minute at most.
+
+  // Records from one of GetAudioDevices(). Needs a logged-in user, and no other enrolment running.
+  virtual SdkResult StartSpeakerEnrollment(const std::string& device_id, VoicePersonalisationType type) = 0;
+  // Returns at once and answers through voice_personalisation_notify. A voice that is accepted takes the place
+  // of the former one, also in the user's account. An enrolment of the other type goes on.
+  virtual void StopSpeakerEnrollment(VoicePersonalisationType type) = 0;
+
+  // ---- Conversion of the host's own sound
 
   // Null when the request is refused; the log says why. Needs a logged-in user whose group has the model, and
   // waits for the service that knows. Create a processor before its call begins.
@@ -93,8 +111,14 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   virtual void OAuth2Authenticate(const OAuth2Config& config) = 0;                     // activation_notify
   virtual void SubmitOnboardingFormAsync(const OnboardingForm& form) = 0;              // onboarding_notify
 
+  // Whether the SDK's own microphone is converted on the vendor's servers.
+  virtual bool IsRemoteInference() = 0;
   // Which account service the user is logged in with: 0 none, 1 the older, 2 the current one.
   virtual std::uint8_t GetPortalVersion() = 0;
+
+  // Ends the call on the SDK's own devices, if there is one, though the softphone still holds them:
+  // call_track_notify. The next caller's first word begins another.
+  virtual void StopCallAsync() = 0;
 
   virtual void GetCallListAsync(std::uint32_t page_size) = 0;         // call_list_notify
   virtual void GetCallInsightsAsync(const std::string& call_id) = 0;  // call_insights_notify
@@ -103,6 +127,12 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
 
   // Whether translation sessions that start from now on report their delay.
   virtual void SetLtDisplayTranslationLatency(bool display) = 0;
+
+  // Returns at once. What is not listed here is logged and skipped.
+  //   "audio_dumps"            "start" or "stop": writes the sound of each stage into the log's directory, in
+  //                            every environment but production
+  //   "model_config_override"  the text of a model_config.json, in place of the storage directory's
+  virtual void SetDebugOptions(const std::map<std::string, std::string>& options) = 0;
 };
 
 // These two throw std::runtime_error when the SDK can't start; the text says what to mend. Inside a callback

@@ -27,7 +27,8 @@
    Threads. Any thread may call any function at any time, also inside a callback, and a handle that was
    destroyed is refused as an invalid argument. Functions named ..._async return at once and answer through a
    callback; their other form waits for the same answer. Inside the callbacks of talvo_sdk_events there is
-   nobody to wait for: there the waiting forms fail at once, but for talvo_sdk_activate_api_key. */
+   nobody to wait for: there the waiting forms fail at once, but for talvo_sdk_activate_api_key,
+   talvo_sdk_get_model_versions and talvo_sdk_start_speaker_enrollment. */
 #ifndef TALVO_TALVO_H
 #define TALVO_TALVO_H
 
@@ -305,6 +306,11 @@ typedef struct talvo_audio_device {
   bool is_default; /* the system's choice for this direction */
 } talvo_audio_device;
 
+typedef struct talvo_audio_device_list {
+  const talvo_audio_device* items; /* null when there are none */
+  size_t count;
+} talvo_audio_device_list;
+
 typedef struct talvo_device_in_use_data {
   talvo_device_type device;
   bool in_use;
@@ -323,6 +329,16 @@ typedef struct talvo_voice_personalisation_result {
   int32_t status; /* 0: the voice was accepted; 2: it was not, or another enrolment is running */
   talvo_voice_personalisation_type type;
 } talvo_voice_personalisation_result;
+
+typedef struct talvo_model_version {
+  talvo_model_type model_type;
+  const char* version;
+} talvo_model_version;
+
+typedef struct talvo_model_version_list {
+  const talvo_model_version* items; /* null when there are none */
+  size_t count;
+} talvo_model_version_list;
 
 typedef struct talvo_model_ready_status {
   talvo_model_type model_type;
@@ -446,6 +462,10 @@ TALVO_API int talvo_sdk_destroy(talvo_sdk* sdk);
 
 TALVO_API int talvo_sdk_get_version(talvo_sdk* sdk, char** version);
 
+/* The microphone's model for each voice product that has one: the group's choice, or else the best one that
+   came with the program. */
+TALVO_API int talvo_sdk_get_model_versions(talvo_sdk* sdk, talvo_model_version_list** versions);
+
 /* Logins. While a user is logged in, every further one fails. */
 
 /* With what the last login left behind. */
@@ -470,6 +490,7 @@ TALVO_API int talvo_sdk_submit_feedback(talvo_sdk* sdk, bool satisfied, const ch
 TALVO_API int talvo_sdk_submit_feedback_async(talvo_sdk* sdk, bool satisfied, const char* description);
 
 TALVO_API void talvo_string_free(char* string);
+TALVO_API void talvo_model_version_list_free(talvo_model_version_list* versions);
 TALVO_API void talvo_sdk_result_free(talvo_sdk_result* result);
 TALVO_API void talvo_activation_event_data_free(talvo_activation_event_data* login);
 TALVO_API void talvo_feedback_event_data_free(talvo_feedback_event_data* feedback);
@@ -593,6 +614,19 @@ TALVO_API talvo_synthesis_params talvo_synthesis_params_default(void);
 
 /* There are no such devices on this system, so this only logs a warning. */
 TALVO_API int talvo_sdk_synthesis(talvo_sdk* sdk, const talvo_synthesis_params* params);
+
+/* The machine's sound devices, without the SDK's own. On this system the list is empty. */
+TALVO_API int talvo_sdk_get_audio_devices(talvo_sdk* sdk, talvo_audio_device_list** devices);
+TALVO_API void talvo_audio_device_list_free(talvo_audio_device_list* devices);
+
+/* Records the user from one of these devices, for a minute at most, so that accent translation can keep the
+   voice. Needs a logged-in user, and no other enrolment running. */
+TALVO_API int talvo_sdk_start_speaker_enrollment(talvo_sdk* sdk, const char* device_id,
+                                                 talvo_voice_personalisation_type type,
+                                                 talvo_sdk_result** started);
+
+/* Returns at once and answers through voice_personalisation_notify. */
+TALVO_API int talvo_sdk_stop_speaker_enrollment(talvo_sdk* sdk, talvo_voice_personalisation_type type);
 
 #ifdef __cplusplus
 }

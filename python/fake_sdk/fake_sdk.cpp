@@ -2,6 +2,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <map>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -71,6 +72,7 @@ class FakeSdk final : public ITalvoSdk {
     return std::make_unique<FakeProcessor>(attributes);
   }
 
+  std::vector<AudioDevice> GetAudioDevices() override { return {}; }
   void Synthesis(const SynthesisParams&) override {}
   void CachedActivateUserAsync() override {}
   ActivationEventData CachedActivateUser() override { return {}; }
@@ -80,6 +82,9 @@ class FakeSdk final : public ITalvoSdk {
   DeactivationEventData DeactivateUser() override { return {}; }
   void SubmitFeedbackAsync(bool, const std::string&) override {}
   FeedbackEventData SubmitFeedback(bool, const std::string&) override { return {}; }
+  std::map<ModelType, std::string> GetModelVersions() override { return {}; }
+  SdkResult StartSpeakerEnrollment(const std::string&, VoicePersonalisationType) override { return {}; }
+  void StopSpeakerEnrollment(VoicePersonalisationType) override {}
 
  private:
   const InitParams params_;

@@ -108,11 +108,13 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
 
   Operation Choose(Chance& chance, ITalvoAppSdk& sdk) {
     if (chance.Rarely()) return {"drop the SDK", [&] { sdk_.Set(nullptr); }};
-    switch (chance.OneOf({0, 1, 2})) {
+    switch (chance.OneOf({0, 1, 2, 3})) {
       case 0:
         return ChooseSound(chance, sdk);
       case 1:
         return ChooseLogin(chance, sdk);
+      case 2:
+        return ChooseEngine(chance, sdk);
       default:
         return ChooseOther(chance, sdk);
     }
@@ -130,6 +132,24 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
                {.enable = chance.Coin(), .model = chance.Any<ModelType>(), .device = chance.Text()});
          }},
         {"SetLtDisplayTranslationLatency", [&] { sdk.SetLtDisplayTranslationLatency(chance.Coin()); }},
+    });
+  }
+
+  Operation ChooseEngine(Chance& chance, ITalvoAppSdk& sdk) {
+    return chance.OneOf<Operation>({
+        {"GetAudioDevices", [&] { sdk.GetAudioDevices(); }},
+        {"GetModelVersions", [&] { sdk.GetModelVersions(); }},
+        {"StartSpeakerEnrollment",
+         [&] { sdk.StartSpeakerEnrollment(chance.Text(), chance.Any<VoicePersonalisationType>()); }},
+        {"StopSpeakerEnrollment", [&] { sdk.StopSpeakerEnrollment(chance.Any<VoicePersonalisationType>()); }},
+        {"IsRemoteInference", [&] { sdk.IsRemoteInference(); }},
+        {"StopCallAsync", [&] { sdk.StopCallAsync(); }},
+        {"SetDebugOptions",
+         [&] {
+           sdk.SetDebugOptions({{"audio_dumps", chance.OneOf<std::string>({"start", "stop", chance.Text()})},
+                                {"model_config_override", chance.Text()},
+                                {chance.Text(), chance.Text()}});
+         }},
     });
   }
 
@@ -196,6 +216,8 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
     params.events.send_passcode_notify = call;
     params.events.feedback_notify = call;
     params.events.onboarding_notify = call;
+    params.events.model_ready_notify = call;
+    params.events.voice_personalisation_notify = call;
     params.events.call_list_notify = call;
     params.events.call_insights_notify = call;
     params.events.call_insights_update_notify = call;

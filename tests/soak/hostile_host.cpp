@@ -36,11 +36,13 @@ using namespace std::chrono_literals;
 constexpr int kThreads = 20;  // many, since most will wait for a reply
 
 // How long an operation may take. Logins and the like wait for several replies of the services, each for half
-// a minute at most; the others wait for nobody, but the machine may be busy and a sanitizer at work.
+// a minute at most, and what runs on the SDK thread waits for a login by API key there. The others wait for
+// nobody, but the machine may be busy and a sanitizer at work.
 Clock::duration Patience(std::string_view operation) {
   constexpr std::string_view kWaitForServices[] = {
-      "ActivateApiKey",     "ActivateUser",   "AutoActivateUser", "CreateAudioProcessor",
-      "CachedActivateUser", "DeactivateUser", "SubmitFeedback"};
+      "ActivateApiKey",     "ActivateUser",          "AutoActivateUser", "CreateAudioProcessor",
+      "CachedActivateUser", "DeactivateUser",        "SubmitFeedback",   "GetModelVersions",
+      "IsRemoteInference",  "StartSpeakerEnrollment"};
   return std::ranges::count(kWaitForServices, operation) > 0 ? 2min : 5s;
 }
 
