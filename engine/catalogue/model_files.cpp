@@ -3,12 +3,40 @@
 
 #include <exception>
 #include <nlohmann/json.hpp>
+#include <set>
 
 #include "common/log.h"
 #include "directory/directory.h"
 #include "mirvane/mirvane.h"
 
 namespace talvo {
+namespace {
+
+using nlohmann::json;
+
+struct Declarations {
+  std::set<std::string> model_keys;
+  json enrolment_required = true;  // a single value, of whatever type the file has
+};
+
+// Picks the values up while the parser passes them, and lets it keep none. Every SDK reads these files at its
+// start, and a whole document would end the process if memory ran out while it is destroyed.
+Declarations ReadDeclarations(const std::string& metadata) {
+  using Event = json::parse_event_t;
+  Declarations declared;
+  std::string member;  // of the outermost object
+  const json nothing = json::parse(metadata, [&](int depth, Event event, const json& parsed) {
+    if (event == Event::key && depth == 1) member = parsed.get<std::string>();
+    if (event == Event::key && depth == 2 && member == "models")
+      declared.model_keys.insert(parsed.get<std::string>());
+    if (event == Event::value && depth == 1 && member == "IsSpeakerEnrollmentRequired")
+      declared.enrolment_required = parsed;
+    return event == Event::object_start && depth == 0;  // or its members' values would not be told
+  });
+  return declared;
+}
+
+}  // namespace
 
 std::vector<std::filesystem::path> ModelFilesIn(const std::filesystem::path& directory) {
   std::error_code error;
@@ -29,12 +57,9 @@ FileContents ReadFileContents(const std::string& path) {
   const std::string metadata = ReadFileMetadata(path);
   if (metadata.empty()) return contents;
   try {
-    const auto document = nlohmann::json::parse(metadata);
-    if (!document.is_object()) return contents;
-    if (const auto models = document.find("models"); models != document.end() && models->is_object()) {
-      for (const auto& [key, model] : models->items()) contents.model_keys.push_back(key);
-    }
-    contents.dynamic = !document.value("IsSpeakerEnrollmentRequired", true);
+    const Declarations declared = ReadDeclarations(metadata);
+    contents.model_keys.assign(declared.model_keys.begin(), declared.model_keys.end());
+    contents.dynamic = !declared.enrolment_required.get<bool>();
   } catch (const std::exception& error) {
     Log().warn("ModelDiscovery::ReadFileContents: failed to read metadata for '{}': {}", path, error.what());
   }
