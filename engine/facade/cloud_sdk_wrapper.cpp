@@ -21,13 +21,13 @@ class EventCallbackImpl final : public xlink::SdkEventCallback {
     Post(&EventCallbacks::installer_id_verify, from_cloud(verified));
   }
   void activation_event_notify(xlink::ActivationEventData activation) const override {
-    Post(&EventCallbacks::activation, from_cloud(activation));
+    PostAwaited(&EventCallbacks::activation, from_cloud(activation));
   }
   void send_passcode_event_notify(xlink::SendPasscodeEventData sent) const override {
     Post(&EventCallbacks::send_passcode, SendPasscodeEventData{from_cloud(sent)});
   }
   void deactivation_event_notify(xlink::DeactivationEventData deactivation) const override {
-    Post(&EventCallbacks::deactivation, DeactivationEventData{from_cloud(deactivation)});
+    PostAwaited(&EventCallbacks::deactivation, DeactivationEventData{from_cloud(deactivation)});
   }
   void heartbeat_event_notify(xlink::HeartbeatEventData heartbeat) const override {
     Post(&EventCallbacks::heartbeat, from_cloud(heartbeat));
@@ -36,7 +36,7 @@ class EventCallbackImpl final : public xlink::SdkEventCallback {
     Post(&EventCallbacks::health_check, HealthCheckEventData{health.heartbeat_succeeded});
   }
   void feedback_event_notify(xlink::FeedbackEventData feedback) const override {
-    Post(&EventCallbacks::feedback, FeedbackEventData{feedback.success});
+    PostAwaited(&EventCallbacks::feedback, FeedbackEventData{feedback.success});
   }
   void onboarding_event_notify(xlink::OnboardingEventData onboarding) const override {
     Post(&EventCallbacks::onboarding, OnboardingEventData{from_cloud(onboarding)});
@@ -69,8 +69,16 @@ class EventCallbackImpl final : public xlink::SdkEventCallback {
   template <typename... Arguments, typename... Records>
   void Post(std::function<void(Arguments...)> EventCallbacks::*which, Records... records) const {
     dispatcher_.Post([callbacks = callbacks_, which, ... records = std::move(records)] {
+      if (const auto& callback = (*callbacks).*which) callback(records...);
+    });
+  }
+
+  // For the events that a caller may be waiting for.
+  template <typename Event>
+  void PostAwaited(std::function<void(const Event&)> EventCallbacks::*which, Event event) const {
+    dispatcher_.Post([callbacks = callbacks_, which, event = std::move(event)] {
       try {
-        if (const auto& callback = (*callbacks).*which) callback(records...);
+        if (const auto& callback = (*callbacks).*which) callback(event);
       } catch (const std::bad_alloc&) {
         if (callbacks->event_lost) callbacks->event_lost();
         throw;

@@ -36,8 +36,8 @@ struct EventCallbacks {
   std::function<void(const CallInsightsEventData&)> call_insights;
   std::function<void(const std::string& call_id, const std::optional<InsightsData>&)> call_insights_update;
 
-  // Memory has run out before or in one of the above: whoever waits for the event waits in vain. Runs on the
-  // thread where that happened, must need no memory, and must outlive the cloud half.
+  // Memory has run out before or in the news of a login, logout or feedback: whoever waits for it waits in
+  // vain. Runs on the thread where that happened, must need no memory, and must outlive the cloud half.
   std::function<void()> event_lost;
 };
 

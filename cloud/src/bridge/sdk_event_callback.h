@@ -31,8 +31,9 @@ class SdkEventCallback {
   virtual void call_insights_update_event_notify(std::string call_id, bool success,
                                                  InsightsData insights) const = 0;
 
-  // For want of memory one of the above has thrown, or couldn't be called. Whoever waits for it waits in
-  // vain. Comes on any thread of the cloud half, needs no memory itself, and may call get_portal_version().
+  // For want of memory the outcome of a request, such as a login, has thrown or couldn't be told. Whoever
+  // waits for it waits in vain. Comes on any thread of the cloud half, needs no memory itself, and may call
+  // get_portal_version().
   virtual void event_lost() const noexcept = 0;
 };
 

@@ -23,6 +23,14 @@ constexpr auto kLongestShutdown = 10s;
 // For the last deliveries, from the same moment on. So the SDK ends within a second, whatever the servers do.
 constexpr auto kLongestDelivery = 700ms;
 
+// The loss of any other message must end no wait: the caller would go on while its own request still runs.
+bool may_be_awaited(const Messages& message) {
+  return std::holds_alternative<Messages::Activate>(message.content) ||
+         std::holds_alternative<Messages::ShouldDeactivate>(message.content) ||
+         std::holds_alternative<Messages::Deactivate>(message.content) ||
+         std::holds_alternative<Messages::Feedback>(message.content);
+}
+
 std::atomic<int> living = 0;  // SDKs of this process, which share its log
 
 tasks::RuntimeSettings runtime_settings(tasks::Clock& clock) {
@@ -80,11 +88,12 @@ void SdkImpl::event_loop() {
   for (bool shutdown = false; !shutdown;) {
     Messages message = *queue_->next({});
     shutdown = std::holds_alternative<Messages::Shutdown>(message.content);
+    const bool awaited = may_be_awaited(message);
     const bool processed = guarded([&] {
       state_.process_message(std::move(message));
       return true;
     });
-    if (!processed) state_.report_lost_event();
+    if (!processed && awaited) state_.report_lost_event();
   }
   queue_->close();
   loop_ended_.request_stop();

@@ -62,9 +62,10 @@ void SdkImplRef::process_message(Messages message) {
       [&](Messages::Activate& m) {
         const bool success = m.data.success;
         notify(&Callback::activation_event_notify, to_bridge(std::move(m.data)));
-        if (success) {
+        if (!success) return;
+        guarded([&] {  // the login has been told, whatever becomes of this
           logged("Failed to check models ready", user_.fetch_selected_models(stop_), stop_);
-        }
+        });
       },
       [&](Messages::EmailPasscode& m) { notify(&Callback::send_passcode_event_notify, std::move(m.data)); },
       [&](Messages::ShouldDeactivate& m) {
