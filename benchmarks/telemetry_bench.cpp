@@ -5,6 +5,7 @@
 #include <sqlite3.h>
 
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 #include "side_by_side.h"
@@ -20,38 +21,45 @@ using namespace talvo_sdk::telemetry;
 
 const TelemetryEvent kEvent = RawEvent{.json_data = fmt::format(R"({{"text":"{}"}})", std::string(740, 'x'))};
 
+template <typename Result>
+void Must(const Result& result) {
+  if (!result) throw std::runtime_error(result.error().text());
+}
+
 // A table of its own with that many Pending rows.
 struct Backlog {
   explicit Backlog(int rows) {
     const auto now = times::Instant::from(tasks::Clock::real().wall_now());
-    store->initialize().value();
-    store->store_event(StoredTelemetryEvent::with_tags(kEvent, "c", {}, now)).value();
-    database
-        ->execute_raw(fmt::format(
-            "WITH RECURSIVE copies(n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM copies WHERE n < {}) "
-            "INSERT INTO t SELECT hex(randomblob(16)), event_json, status, 0, created_at, NULL, NULL, client_id "
-            "FROM t, copies",
-            rows))
-        .value();
+    Must(store->initialize());
+    Must(store->store_event(StoredTelemetryEvent::with_tags(kEvent, "c", {}, now)));
+    Must(database->execute_raw(fmt::format(
+        "WITH RECURSIVE copies(n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM copies WHERE n < {}) "
+        "INSERT INTO t SELECT hex(randomblob(16)), event_json, status, 0, created_at, NULL, NULL, "
+        "client_id "
+        "FROM t, copies",
+        rows)));
   }
 
-  void choose_next() const {
-    store->delete_expired_events("c", kUsualMaxEventAge).value();
+  void ChooseNext() const {
+    Must(store->delete_expired_events("c", kUsualMaxEventAge));
     benchmark::DoNotOptimize(store->get_next_event_for_processing("c").value().value());
   }
 
   const support::TemporaryDirectory directory;
   const std::unique_ptr<ResiliencyStorage> store =
       ResiliencySqliteStorage::open(directory.path(), "t", tasks::Clock::real()).value();
-  const std::unique_ptr<storage::SqliteStorage> database = storage::SqliteStorage::open(directory.path()).value();
+  const std::unique_ptr<storage::SqliteStorage> database =
+      storage::SqliteStorage::open(directory.path()).value();
 };
 
 void QueueEvent(benchmark::State& state) {
   const support::TemporaryDirectory directory;
   Delivery delivery({});
   TelemetryService service(delivery, std::make_shared<const system_info::SystemInfo>());
-  service.initialize({.url = "https://events.invalid", .table_name = "t", .client_name = "c", .storage = {directory.path()}})
-      .value();
+  Must(service.initialize({.url = "https://events.invalid",
+                           .table_name = "t",
+                           .client_name = "c",
+                           .storage = {directory.path()}}));
   service.stop_background_worker();
 
   const Backlog bare(2);
@@ -59,12 +67,13 @@ void QueueEvent(benchmark::State& state) {
   sqlite3* database = nullptr;
   sqlite3_stmt* statement = nullptr;
   sqlite3_open(bare.database->get_db_path().c_str(), &database);
-  sqlite3_prepare_v2(database, "INSERT INTO t VALUES (?, ?, 'Pending', 0, ?, NULL, NULL, 'c')", -1, &statement, nullptr);
+  sqlite3_prepare_v2(database, "INSERT INTO t VALUES (?, ?, 'Pending', 0, ?, NULL, NULL, 'c')", -1,
+                     &statement, nullptr);
   sqlite3_bind_text(statement, 2, row.at("event_json").c_str(), -1, SQLITE_STATIC);
   sqlite3_bind_text(statement, 3, row.at("created_at").c_str(), -1, SQLITE_STATIC);
 
   SideBySide(
-      state, [&] { service.enqueue_event(kEvent).value(); },
+      state, [&] { Must(service.enqueue_event(kEvent)); },
       [&] {
         sqlite3_bind_text(statement, 1, text::new_uuid().c_str(), -1, SQLITE_TRANSIENT);
         if (sqlite3_step(statement) != SQLITE_DONE) state.SkipWithError("insert failed");
@@ -78,7 +87,8 @@ BENCHMARK(QueueEvent)->UseManualTime()->Unit(benchmark::kMicrosecond);
 // "Ours" has 100,000 rows, "bare" 100.
 void ChooseNextEvent(benchmark::State& state) {
   const Backlog many(100'000), few(100);
-  SideBySide(state, [&] { many.choose_next(); }, [&] { few.choose_next(); });
+  SideBySide(
+      state, [&] { many.ChooseNext(); }, [&] { few.ChooseNext(); });
 }
 BENCHMARK(ChooseNextEvent)->UseManualTime()->Unit(benchmark::kMicrosecond)->Iterations(2000);
 

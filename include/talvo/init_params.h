@@ -74,11 +74,13 @@ struct AppSdkEvents : SdkEvents {
 
 struct InitParamsBase {
   EnvironmentType env = EnvironmentType::prod;
-  std::string storage_dir = "./";  // for the SDK's data; logs go to "logs" inside
-  std::string models_dir = "./";   // model files that came with the program
-  std::string dyn_models_dir;      // model files that the SDK downloads; empty: inside storage_dir
-  std::string microphone_name;     // how the SDK's own devices are called; empty: "Talvo Microphone"
-  std::string speaker_name;        // and "Talvo Speaker"
+  // For the SDK's data; logs go to "logs" inside. SDKs that share it send each other's waiting telemetry, so
+  // those of different accounts or environments need directories of their own.
+  std::string storage_dir = "./";
+  std::string models_dir = "./";  // model files that came with the program
+  std::string dyn_models_dir;     // model files that the SDK downloads; empty: inside storage_dir
+  std::string microphone_name;    // how the SDK's own devices are called; empty: "Talvo Microphone"
+  std::string speaker_name;       // and "Talvo Speaker"
 };
 
 struct InitParams : InitParamsBase {

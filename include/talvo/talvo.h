@@ -443,7 +443,9 @@ typedef struct talvo_sdk talvo_sdk;
 
 typedef struct talvo_init_params {
   talvo_environment_type env;
-  const char* storage_dir;     /* for the SDK's data; logs go to "logs" inside */
+  /* For the SDK's data; logs go to "logs" inside. SDKs that share it send each other's waiting telemetry, so
+     those of different accounts or environments need directories of their own. */
+  const char* storage_dir;
   const char* models_dir;      /* model files that came with the program */
   const char* dyn_models_dir;  /* model files that the SDK downloads; by default inside storage_dir */
   const char* microphone_name; /* how the SDK's own devices are called */

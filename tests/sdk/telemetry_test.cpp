@@ -25,7 +25,10 @@ using talvo_sdk::storage::SqliteStorage;
 const std::string kPreLogin = "POST /api/v1/events/pre-login";
 
 std::vector<Row> RowsIn(const std::filesystem::path& directory, const std::string& condition = "1") {
-  return SqliteStorage::open(directory).value()->select("prelogin_events", {}, condition).value_or(std::vector<Row>());
+  return SqliteStorage::open(directory)
+      .value()
+      ->select("prelogin_events", {}, condition)
+      .value_or(std::vector<Row>());
 }
 
 std::string Value(const loopback::Request& request, const char* key) {
@@ -40,7 +43,8 @@ steady_clock::duration TimeToEnd(std::shared_ptr<ITalvoAppSdk> sdk) {
 
 TEST(TelemetryTest, ReportsStartAndExit) {
   const Host host;
-  if (TimeToEnd(host.CreateSdk()) >= 700ms) GTEST_SKIP() << "On a machine this busy the events may stay stored";
+  if (TimeToEnd(host.CreateSdk()) >= 700ms)
+    GTEST_SKIP() << "On a machine this busy the events may stay stored";
   const std::vector<loopback::Request> requests = host.server.requests(kPreLogin);
   ASSERT_THAT(requests, SizeIs(2));
   EXPECT_THAT(requests[0].body, StartsWith(R"({"appGeneration":"V2CP","appVersion":"2.0.1",)"));
@@ -88,7 +92,8 @@ TEST(TelemetryTest, SurvivesAnOutageAndAKill) {
   Host host;
   host.params.storage_dir = directory.path();
   const auto sdk = host.CreateSdk();
-  const loopback::Request older = host.server.wait_for(kPreLogin, 1), newer = host.server.wait_for(kPreLogin, 2);
+  const loopback::Request older = host.server.wait_for(kPreLogin, 1),
+                          newer = host.server.wait_for(kPreLogin, 2);
   EXPECT_EQ(Value(older, "eventType"), "application_started");
   EXPECT_EQ(Value(newer, "eventType"), "application_started");
   EXPECT_LT(Value(older, "eventTime"), Value(newer, "eventTime"));

@@ -16,6 +16,7 @@
 #include "support/fake_user_service.h"
 #include "support/log_of.h"
 #include "support/manual_clock.h"
+#include "telemetry/service/telemetry_service.h"
 #include "utils/http/http_client.h"
 
 namespace talvo_sdk::sdk {
@@ -367,6 +368,44 @@ TEST(SdkImpl, GivesTheUserServiceTenSecondsToSaveTheSession) {
     clock.advance(10s);
   });
   actor.sdk.reset();
+}
+
+// A user service whose last act is to send an event, which takes half a second to build.
+struct Reporter final : support::FakeUserService {
+  Reporter(FakeUser& user, telemetry::Delivery& delivery, support::ManualClock& clock, const std::string& url)
+      : FakeUserService(user),
+        clock(clock),
+        service(delivery, std::make_shared<const system_info::SystemInfo>()) {
+    EXPECT_TRUE(service.initialize({.url = url, .timeout_secs = 1h}));
+  }
+
+  void handle_shutdown(const std::stop_token& stop) override {
+    clock.advance(500ms);
+    EXPECT_TRUE(service.application_exit_synchronously("shutdown", stop));
+  }
+
+  support::ManualClock& clock;
+  telemetry::TelemetryService service;
+};
+
+TEST(SdkImpl, GivesTheLastDeliveries700MillisecondsFromTheStartOfItsEnd) {
+  loopback::Server server;
+  server.on("POST /events", loopback::Reply{.hold = loopback::Gate()});
+  support::ManualClock clock;
+  FakeUser user;
+  std::optional<SdkImpl> sdk;
+  sdk.emplace(
+      types::structs::SdkInitConfig(), services::ServiceTable(),
+      [&](tasks::Runtime&, telemetry::Delivery& delivery, const messaging::Sender&) {
+        return std::make_unique<Reporter>(user, delivery, clock, server.url("/events"));
+      },
+      clock);
+  std::jthread time([&] {
+    server.wait_for("POST /events");
+    EXPECT_TRUE(clock.await_sleeper(200ms));
+    clock.advance(200ms);
+  });
+  sdk.reset();
 }
 
 TEST(SdkImpl, StartsAndStopsUnderLoad) {

@@ -157,6 +157,20 @@ TEST_F(Storage, LeavesASoundDatabaseAlone) {
   EXPECT_EQ(open()->read("k").value(), "v");
 }
 
+TEST_F(Storage, WaitsForNoLockAfterItsStop) {
+  std::stop_source stop;
+  const auto stopped = SqliteStorage::open(directory_.path(), stop.get_token()).value();
+  const auto other = open();
+  ASSERT_TRUE(other->execute_raw("BEGIN EXCLUSIVE"));
+  stop.request_stop();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(stopped->write("k", "v").error().text(), HasSubstr("locked"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+
+  ASSERT_TRUE(other->rollback_transaction());
+  EXPECT_TRUE(stopped->write("k", "v"));
+}
+
 TEST_F(Storage, CreatesAnewWhatWasDeletedUnderIt) {
   const auto storage = open();
   ASSERT_TRUE(storage->create_table("x", {{"a", "TEXT"}}));

@@ -16,28 +16,35 @@
 
 namespace {
 
+std::string read_line(int input) {
+  std::string line;
+  for (char c = 0; read(input, &c, 1) == 1 && c != '\n';) line += c;
+  return line;
+}
+
 class LoopbackProgram : public testing::TestWithParam<bool> {};
 
 TEST_P(LoopbackProgram, ServesUntilItsStarterEndsIt) {
   const bool by_signal = GetParam();
-  int ends[2];  // ours, and the program's standard input and output
+  int ends[2];  // ours, and the program's standard input, output and error
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
   const pid_t program = fork();
   if (program == 0) {
     dup2(ends[1], STDIN_FILENO);
     dup2(ends[1], STDOUT_FILENO);
-    execl(TALVO_LOOPBACK, TALVO_LOOPBACK, by_signal ? nullptr : "--until-end-of-input", nullptr);
+    dup2(ends[1], STDERR_FILENO);
+    execl(TALVO_LOOPBACK, TALVO_LOOPBACK, "--events", by_signal ? nullptr : "--until-end-of-input", nullptr);
     _exit(127);
   }
   close(ends[1]);
   if (by_signal) shutdown(ends[0], SHUT_WR);  // as in a script that starts it in the background
 
-  std::string line;
-  for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';) line += c;
-  const nlohmann::json where = nlohmann::json::parse(line);
+  const nlohmann::json where = nlohmann::json::parse(read_line(ends[0]));
   const std::filesystem::path services = where.at("services").get<std::string>();
   const std::string url = "http://127.0.0.1:" + std::to_string(where.at("port").get<int>());
   EXPECT_EQ(nlohmann::json::parse(std::ifstream(services)).at("account"), url);
+  EXPECT_EQ(loopback::fetch(url + "/v2/track", {.method = "POST", .body = "{}"}).status, 200);
+  EXPECT_EQ(read_line(ends[0]), "/v2/track {}");
 
   if (by_signal) {
     for (int i = 0; i < 20; ++i) EXPECT_EQ(loopback::fetch(url).status, 404);

@@ -11,26 +11,32 @@ namespace {
 
 using testing::HasSubstr;
 
-const std::string kCommon = R"("AppVersion":"2.0.1","AppEnvironment":"uat","AppGeneration":"G","MachineName":"M",)"
-                            R"("AgentTeamId":"T","AgentWorkspaceKey":"W","ProductType":"any")";
+const std::string kCommon =
+    R"("AppVersion":"2.0.1","AppEnvironment":"uat","AppGeneration":"G","MachineName":"M",)"
+    R"("AgentTeamId":"T","AgentWorkspaceKey":"W","ProductType":"any")";
 
 std::string stored(std::string_view kind, std::string_view record) {
   return fmt::format(R"({{"{}":{{{}}}}})", kind, record);
 }
 
 std::string audio_session(std::string_view enabled) {
-  return kCommon + fmt::format(R"(,"ProcessName":"a","State":"Expired","ModelVersion":"b","ModelSpecialization":"c",)"
-                               R"("IsTalvoEnabled":{},"IsInputDeviceMuted":"False","HeadsetInUse":"d",)"
-                               R"("ModelType":"NC","DefaultMicrophoneInSystemSounds":"e")", enabled);
+  return kCommon +
+         fmt::format(R"(,"ProcessName":"a","State":"Expired","ModelVersion":"b","ModelSpecialization":"c",)"
+                     R"("IsTalvoEnabled":{},"IsInputDeviceMuted":"False","HeadsetInUse":"d",)"
+                     R"("ModelType":"NC","DefaultMicrophoneInSystemSounds":"e")",
+                     enabled);
 }
 
 TEST(TelemetryEvent, ReadsAndWritesEachKind) {
-  const std::string enabled = kCommon + R"(,"Context":"None","Reason":"a","Specialization":"b","ModelType":"AT")";
-  const std::string disabled = kCommon + R"(,"Context":"Cache","Reason":"a","AgentReason":"b","ModelType":"AT")";
+  const std::string enabled =
+      kCommon + R"(,"Context":"None","Reason":"a","Specialization":"b","ModelType":"AT")";
+  const std::string disabled =
+      kCommon + R"(,"Context":"Cache","Reason":"a","AgentReason":"b","ModelType":"AT")";
   const std::pair<std::string, std::string> kinds[] = {
       {"ApplicationStart",
-       kCommon + R"(,"Username":"a","DeviceID":"b","UserDomainName":"c","OperatingSystem":"d","OSVersion":"e",)"
-                 R"("ProcessorBrand":"f","CPUModel":"g","AvailableMemory":"h","ModelType":"Unknown")"},
+       kCommon +
+           R"(,"Username":"a","DeviceID":"b","UserDomainName":"c","OperatingSystem":"d","OSVersion":"e",)"
+           R"("ProcessorBrand":"f","CPUModel":"g","AvailableMemory":"h","ModelType":"Unknown")"},
       {"ApplicationExit", kCommon + R"(,"TerminateReason":"","ModelType":"NC")"},
       {"AgentLogin",
        kCommon + R"(,"TalvoId":"a","LoginId":"b","OperatingSystem":"c","OSVersion":"d","ModelVersion":"e",)"
@@ -47,11 +53,12 @@ TEST(TelemetryEvent, ReadsAndWritesEachKind) {
       {"ScreenLock", kCommon + R"(,"ModelType":"AT")"},
       {"ScreenUnlock", kCommon + R"(,"ModelType":"AT")"},
       {"FrameDropsDetected",
-       kCommon + R"(,"DurationMinutes":12.0,"TotalFrameDrops":18446744073709551615,"TotalFrameDropsIncomingFlow":2,)"
-                 R"("SystemCpuP10":0.1,"SystemCpuP50":0.2,"SystemCpuP90":0.3,"SystemCpuP99":0.4,)"
-                 R"("ProcessCpuP10":0.5,"ProcessCpuP50":0.6,"ProcessCpuP90":0.7,"ProcessCpuP99":0.8,)"
-                 R"("ProcessMemoryMB":0.9,"SystemCpuAvailable":true,"ProcessCpuAvailable":false,)"
-                 R"("SystemMemoryAvailable":true,"ProcessMemoryAvailable":false,"ModelType":"AT")"},
+       kCommon +
+           R"(,"DurationMinutes":12.0,"TotalFrameDrops":18446744073709551615,"TotalFrameDropsIncomingFlow":2,)"
+           R"("SystemCpuP10":0.1,"SystemCpuP50":0.2,"SystemCpuP90":0.3,"SystemCpuP99":0.4,)"
+           R"("ProcessCpuP10":0.5,"ProcessCpuP50":0.6,"ProcessCpuP90":0.7,"ProcessCpuP99":0.8,)"
+           R"("ProcessMemoryMB":0.9,"SystemCpuAvailable":true,"ProcessCpuAvailable":false,)"
+           R"("SystemMemoryAvailable":true,"ProcessMemoryAvailable":false,"ModelType":"AT")"},
       {"Custom", R"("name":"a","properties":{"b":"c"})"},
       {"TranscriptPublish", R"("callId":"a","groupId":"b","transcriptState":"Completed","utterances":)"
                             R"([{"speaker":"c","text":"d","startTime":"e","endTime":"f","sequenceId":-1}])"},
@@ -86,9 +93,10 @@ TEST(TelemetryEvent, RefusesWhatItCannotHaveWritten) {
 }
 
 TEST(TelemetryEvent, ShowsTheLogOnlyHowMuchWasSaid) {
-  EXPECT_EQ(json::debug(TelemetryEvent(TranscriptPublishEvent{.call_id = "c", .utterances = {{.text = "hi"}, {}}})),
-            R"(TranscriptPublish(TranscriptPublishEvent { call_id: "c", group_id: "", )"
-            R"(transcript_state: InProgress, utterances: <2 utterances> }))");
+  EXPECT_EQ(
+      json::debug(TelemetryEvent(TranscriptPublishEvent{.call_id = "c", .utterances = {{.text = "hi"}, {}}})),
+      R"(TranscriptPublish(TranscriptPublishEvent { call_id: "c", group_id: "", )"
+      R"(transcript_state: InProgress, utterances: <2 utterances> }))");
 }
 
 }  // namespace

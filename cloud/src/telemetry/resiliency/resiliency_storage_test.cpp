@@ -26,7 +26,8 @@ struct Store : Test {
 
   times::Instant now() const { return times::Instant::from(clock.wall_now()); }
 
-  StoredTelemetryEvent add(const std::string& body, EventStatus status = Pending, const std::string& client = "c") {
+  StoredTelemetryEvent add(const std::string& body, EventStatus status = Pending,
+                           const std::string& client = "c") {
     auto row = StoredTelemetryEvent::with_tags(RawEvent{.json_data = body}, client, {}, now());
     row.status = status;
     EXPECT_TRUE(store->store_event(row));
@@ -83,7 +84,9 @@ TEST_P(EachStore, KeepsAllOfARowUntilItIsDeleted) {
   row.retry_after = now();
   ASSERT_TRUE(store->store_event(row));
   StoredTelemetryEvent read = store->get_next_event_for_processing("c").value().value();
-  const auto parts = [](const auto& r) { return std::tie(r.id, r.tags, r.retry_count, r.created_at, r.retry_after); };
+  const auto parts = [](const auto& r) {
+    return std::tie(r.id, r.tags, r.retry_count, r.created_at, r.retry_after);
+  };
   EXPECT_EQ(parts(read), parts(row));
   EXPECT_EQ(read.last_attempt_at, now());
 
@@ -107,7 +110,8 @@ TEST_P(EachStore, DeletesByAge) {
   clock.advance(1ms);
   add("just in time");
   clock.advance(1h);
-  EXPECT_EQ(store->delete_expired_events("c", std::chrono::seconds::max()).error().kind, ResiliencyError::StorageError);
+  EXPECT_EQ(store->delete_expired_events("c", std::chrono::seconds::max()).error().kind,
+            ResiliencyError::StorageError);
   EXPECT_FALSE(store->cleanup_old_events(std::numeric_limits<std::uint64_t>::max()));
 
   EXPECT_THAT(bodies(store->get_expired_events("c", 1h)), UnorderedElementsAre("old", "old and done"));
@@ -123,9 +127,12 @@ struct SqliteStore : Store {
   SqliteStore() { store = open_table(); }
 
   std::string scrambled(std::string_view text) { return scrambler.encrypt_with_key(text).value(); }
-  void change(const std::string& assignment) { ASSERT_TRUE(database->execute_raw("UPDATE t SET " + assignment)); }
+  void change(const std::string& assignment) {
+    ASSERT_TRUE(database->execute_raw("UPDATE t SET " + assignment));
+  }
 
-  const std::shared_ptr<storage::SqliteStorage> database = storage::SqliteStorage::open(directory.path()).value();
+  const std::shared_ptr<storage::SqliteStorage> database =
+      storage::SqliteStorage::open(directory.path()).value();
   encryption::XorEncryption scrambler{database};
 };
 
@@ -134,7 +141,8 @@ TEST_F(SqliteStore, WritesAndReadsTheRowsOfOtherVersions) {
   const StoredTelemetryEvent event = add("1");
   EXPECT_THAT(store->store_event(event).error().text(), HasSubstr("Failed to store event: "));
   const std::string bare = R"({"Raw":{"event_type":"CustomEvent","json_data":"1"}})";
-  const storage::Row row = database->select("t", {}, "retry_after IS NULL AND last_attempt_at IS NULL").value().at(0);
+  const storage::Row row =
+      database->select("t", {}, "retry_after IS NULL AND last_attempt_at IS NULL").value().at(0);
   EXPECT_EQ(row.at("event_json"), scrambled(R"({"event":)" + bare + "}"));
   EXPECT_EQ(row.at("created_at"), "2025-06-15T00:00:00.250+00:00");
 
@@ -146,9 +154,9 @@ TEST_F(SqliteStore, WritesAndReadsTheRowsOfOtherVersions) {
 }
 
 TEST_F(SqliteStore, DeletesOnlyTheRowThatCannotBeRead) {
-  for (const std::string& damage :
-       std::vector<std::string>{"id = NULL", "event_json = 'not base64'", "event_json = '" + scrambled("\xff") + "'",
-        "event_json = '" + scrambled("{}") + "'", "retry_count = -1", "created_at = '2025'"}) {
+  for (const std::string& damage : std::vector<std::string>{
+           "id = NULL", "event_json = 'not base64'", "event_json = '" + scrambled("\xff") + "'",
+           "event_json = '" + scrambled("{}") + "'", "retry_count = -1", "created_at = '2025'"}) {
     add("broken");
     change(damage);
     const StoredTelemetryEvent good = add("good");
@@ -161,7 +169,8 @@ TEST_F(SqliteStore, DeletesOnlyTheRowThatCannotBeRead) {
 TEST_F(SqliteStore, EndsWithAnErrorWhenABrokenRowStays) {
   add("broken");
   change("id = NULL");
-  ASSERT_TRUE(database->execute_raw("CREATE TRIGGER keep BEFORE DELETE ON t BEGIN SELECT RAISE(IGNORE); END"));
+  ASSERT_TRUE(
+      database->execute_raw("CREATE TRIGGER keep BEFORE DELETE ON t BEGIN SELECT RAISE(IGNORE); END"));
   EXPECT_THAT(next(), StartsWith("Storage operation failed: "));
 }
 

@@ -19,7 +19,8 @@ TEST(RetryRules, TellWhatMayPass) {
                            "Request failed: error sending request for url (https://a/): x"}) {
     EXPECT_TRUE(should_retry_http_error(text)) << text;
   }
-  for (const char* text : {"", "Request failed with status 403 Forbidden: ", "Request failed with status 506 X: "}) {
+  for (const char* text :
+       {"", "Request failed with status 403 Forbidden: ", "Request failed with status 506 X: "}) {
     EXPECT_FALSE(should_retry_http_error(text)) << text;
   }
 }
@@ -40,7 +41,8 @@ TEST(RetryRules, FindTheDelayOfARateLimit) {
       {"RETRY-AFTER: 5", 60},
   };
   for (const auto& [body, delay] : bodies) {
-    EXPECT_EQ(extract_rate_limit_delay("Request failed with status 429 Too Many Requests: " + body), delay) << body;
+    EXPECT_EQ(extract_rate_limit_delay("Request failed with status 429 Too Many Requests: " + body), delay)
+        << body;
   }
   EXPECT_EQ(extract_rate_limit_delay("Request failed with status 503 X: retry-after: 5"), std::nullopt);
 }

@@ -17,10 +17,15 @@ const std::string kHead = R"({"appGeneration":"gen","appVersion":"2.0.1",)";
 const std::string kTime = R"("eventTime":"2025-06-15T00:00:00+00:00",)";
 
 struct PreLogin : support::DeliverySetup, Test {
-  static auto host() {
-    return std::make_shared<const system_info::SystemInfo>(system_info::SystemInfo{
-        .operating_system = {"OS", "12"}, .cpu = {"brand", "cpu"}, .memory = {.kibibytes = 64}, .machine = {"box"},
-        .user = {"domain", "account"}, .app_version = {2, 0, 1}, .app_generation = "gen"});
+  static std::shared_ptr<const system_info::SystemInfo> host() {
+    return std::make_shared<const system_info::SystemInfo>(
+        system_info::SystemInfo{.operating_system = {"OS", "12"},
+                                .cpu = {"brand", "cpu"},
+                                .memory = {.kibibytes = 64},
+                                .machine = {"box"},
+                                .user = {"domain", "account"},
+                                .app_version = {2, 0, 1},
+                                .app_generation = "gen"});
   }
 
   std::string sent(Type type, std::string_view json) {
@@ -53,7 +58,8 @@ TEST_F(PreLogin, ReportsTheStart) {
 
 TEST_F(PreLogin, ReportsTheInstallation) {
   const auto installed = [&](const std::string& properties) {
-    return sent(Type::CustomEvent, R"({"data":{"name":"InstallSuccessEvent","properties":)" + properties + "}}");
+    return sent(Type::CustomEvent,
+                R"({"data":{"name":"InstallSuccessEvent","properties":)" + properties + "}}");
   };
   EXPECT_EQ(installed(R"({"InstallerId":7,"InstallationId":"abc","InstallationTime":"noon"})"),
             kHead + R"("sysDomainName":"domain","driverVersion":"","driverInstallationStatus":"",)" + kTime +
@@ -63,11 +69,12 @@ TEST_F(PreLogin, ReportsTheInstallation) {
 }
 
 TEST_F(PreLogin, ReportsTheExit) {
-  EXPECT_EQ(sent(Type::ApplicationExit, R"({"terminate_reason":"bye"})"),
-            kHead + kTime +
-                R"("eventType":"application_exit","machineId":"box","osDetails":"OS 12","userName":"account",)"
-                R"("processor":"cpu","modelType":"Unknown","productType":"Unknown","terminateReason":"bye",)"
-                R"("groupId":"","userId":""})");
+  EXPECT_EQ(
+      sent(Type::ApplicationExit, R"({"terminate_reason":"bye"})"),
+      kHead + kTime +
+          R"("eventType":"application_exit","machineId":"box","osDetails":"OS 12","userName":"account",)"
+          R"("processor":"cpu","modelType":"Unknown","productType":"Unknown","terminateReason":"bye",)"
+          R"("groupId":"","userId":""})");
   service.set_model_type("AT");
   service.set_product_type("NC");
   EXPECT_THAT(sent(Type::ApplicationExit, R"({"model_type":"","product_type":"own"})"),

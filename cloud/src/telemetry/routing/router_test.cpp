@@ -45,8 +45,8 @@ TEST_F(Router, CollectsEventsUntilTheServiceIsPromoted) {
   EXPECT_THAT(rows("appinsights_preflight"), ElementsAre("Pending 0"));
 
   ASSERT_TRUE(service.promote_preflight(config.url, kUat, "K"));
-  EXPECT_THAT(delivered("POST /v2/track"),
-              ElementsAre(AllOf(StartsWith(R"({"iKey":"K","name":"AppEvents",)"), EndsWith(R"("ver":2}}})"))));
+  EXPECT_THAT(delivered("POST /v2/track"), ElementsAre(AllOf(StartsWith(R"({"iKey":"K","name":"AppEvents",)"),
+                                                             EndsWith(R"("ver":2}}})"))));
   expect_last("ScreenLockEvent", R"({"AppEnvironment":"uat","AppVersion":"2.0.1","MachineName":"HOST"})");
   EXPECT_EQ(database()->table_exists("appinsights_preflight"), false);
 }
@@ -71,24 +71,29 @@ TEST_F(Router, StoresNothingThatItCannotRead) {
 }
 
 TEST_F(Router, NamesTheAgentFromLoginToLogout) {
-  const std::string nobody = R"({"AgentTeamId":"","AgentWorkspaceKey":"","ProductType":"Unknown","ModelType":"Unknown"})";
-  const std::string switch_on = R"({"enabled":true,"context":"User","reason":"","isMic":true,"modelType":"NoiseCancellation"})";
+  const std::string nobody =
+      R"({"AgentTeamId":"","AgentWorkspaceKey":"","ProductType":"Unknown","ModelType":"Unknown"})";
+  const std::string switch_on =
+      R"({"enabled":true,"context":"User","reason":"","isMic":true,"modelType":"NoiseCancellation"})";
   expect(Type::SynthesisEvent, switch_on, "TalvoEnabledEvent", nobody);
 
   service.set_model_versions({{"AT", "3.2.1"}, {"NC", "1.0"}});
-  expect(Type::AgentLogin, R"({"talvoId":"ann","workspaceKey":"w","teamId":7,"modelType":"at"})", "AgentLoginEvent",
-         R"({"LoginId":"ann","AgentTeamId":"","ProductType":"NC","ModelVersion":""})");
-  expect(Type::AgentLogin,
-         R"({"talvoId":"a.b.ann","workspaceKey":"w","teamId":"t","userId":"u","modelType":"AccentTranslation","installerId":"i"})",
-         "AgentLoginEvent",
-         R"({"TalvoId":"a.b.ann","LoginId":"ann","AgentTeamId":"t","AgentWorkspaceKey":"w","ProductType":"AT",
+  expect(Type::AgentLogin, R"({"talvoId":"ann","workspaceKey":"w","teamId":7,"modelType":"at"})",
+         "AgentLoginEvent", R"({"LoginId":"ann","AgentTeamId":"","ProductType":"NC","ModelVersion":""})");
+  expect(
+      Type::AgentLogin,
+      R"({"talvoId":"a.b.ann","workspaceKey":"w","teamId":"t","userId":"u","modelType":"AccentTranslation","installerId":"i"})",
+      "AgentLoginEvent",
+      R"({"TalvoId":"a.b.ann","LoginId":"ann","AgentTeamId":"t","AgentWorkspaceKey":"w","ProductType":"AT",
              "ModelType":"Unknown","ModelVersion":"3.2.1","ModelSpecialization":"IND","AutoLogin":"False",
              "Auth0UserId":"u","InstallerId":"i"})");
   expect(Type::ScreenUnlockEvent, "{}", "ScreenUnlockEvent", R"({"AgentTeamId":"t","ModelType":"AT"})");
   expect(Type::SynthesisEvent, switch_on, "TalvoEnabledEvent", R"({"ProductType":"AT","ModelType":"NC"})");
-  expect(Type::VoicePersonalisationEvent,
-         R"({"action":"a","eventType":"b","reason":"c","usedMic":"d","modelVersion":"e"})", "VoicePersonalisationEvent",
-         R"({"Action":"a","Type":"b","Reason":"c","UsedMic":"d","PersonalisationModelVersion":"e","ModelType":"AT"})");
+  expect(
+      Type::VoicePersonalisationEvent,
+      R"({"action":"a","eventType":"b","reason":"c","usedMic":"d","modelVersion":"e"})",
+      "VoicePersonalisationEvent",
+      R"({"Action":"a","Type":"b","Reason":"c","UsedMic":"d","PersonalisationModelVersion":"e","ModelType":"AT"})");
   expect(Type::AgentLogout, R"({"workspace_key":"v","reason":"r"})", "AgentLogoutEvent",
          R"({"WorkspaceKey":"v","LoginId":"ann","Reason":"r","ModelType":"NC"})");
   expect(Type::ScreenLockEvent, "{}", "ScreenLockEvent", nobody);
@@ -113,14 +118,16 @@ TEST_F(Router, TellsWhoSwitchedTheVoiceAndInWhichDirection) {
 TEST_F(Router, TakesValuesOfTheRightKindAndDefaultsForTheRest) {
   expect(Type::ApplicationStart, R"({"username":"a","deviceId":"b"})", "ApplicationStartEvent",
          R"({"Username":"a","DeviceID":"b","UserDomainName":"NA","AvailableMemory":"0"})");
-  expect(Type::ApplicationExit, R"({"terminate_reason":"a"})", "ApplicationExitEvent", R"({"TerminateReason":"a"})");
+  expect(Type::ApplicationExit, R"({"terminate_reason":"a"})", "ApplicationExitEvent",
+         R"({"TerminateReason":"a"})");
   expect(Type::AudioSessionChanged,
          R"({"process_name":"a","state":"Active","is_talvo_enabled":"True","is_input_device_muted":true,
              "headset_in_use":"b","default_microphone":"c","model_version":"d","model_type":"NC"})",
          "AudioSessionStateChangedEvent",
          R"({"ProcessName":"a","State":"Active","IsTalvoEnabled":"False","IsInputDeviceMuted":"True",
              "HeadsetInUse":"b","DefaultMicrophoneInSystemSounds":"c","ModelVersion":"d","ModelType":"NC"})");
-  expect(Type::AudioSessionChanged, R"({"process_name":"","state":"active","model_type":"AccentTranslation"})",
+  expect(Type::AudioSessionChanged,
+         R"({"process_name":"","state":"active","model_type":"AccentTranslation"})",
          "AudioSessionStateChangedEvent", R"({"State":"Expired","ModelType":"Unknown"})");
   expect(Type::CustomEvent, R"({"name":"Ping","properties":{"a":"x","b":3,"AppVersion":"own"}})", "Ping",
          R"({"a":"x","b":"","AppVersion":"own","AppEnvironment":"uat"})");

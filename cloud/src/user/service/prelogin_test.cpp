@@ -1,0 +1,54 @@
+// What the user service reports without the account of a user.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "user/service/test_fixture.h"
+
+namespace talvo_sdk::user {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using types::enums::TelemetryEventType;
+
+const std::string kPreLogin = "POST /api/v1/events/pre-login";
+
+TEST(PreLogin, TakesEventsOnlyWhileNobodyIsLoggedIn) {
+  Host host;
+  const auto start = [&](const std::string& user) {
+    host.service.handle_telemetry_event(TelemetryEventType::ApplicationStart,
+                                        R"({"data":{"username":")" + user + R"("}})", kNeverStops);
+  };
+  start("before");
+  ASSERT_TRUE(host.log_in());
+  start("during");
+  ASSERT_TRUE(host.log_out());
+  start("after");
+  EXPECT_THAT(host.delivered(kPreLogin), ElementsAre(HasSubstr("before"), HasSubstr("after")));
+}
+
+TEST(PreLogin, NamesTheProductOfTheLastLoginInTheExit) {
+  const std::pair<std::vector<std::string>, std::string> cases[] = {
+      {{"noise_cancellation", "accent_translation"}, "AT"}, {{"noise_cancellation"}, "NC"}, {{}, "Unknown"}};
+  for (const auto& [features, product] : cases) {
+    Host host;
+    ASSERT_TRUE(host.log_in() && host.log_out());
+    host.account.features.erase("noise_cancellation");
+    for (const std::string& feature : features) {
+      host.account.features[feature] = {{"metadata", nlohmann::json::object()}};
+    }
+    host.account.serve(host.server);
+    ASSERT_TRUE(host.log_in());
+
+    host.delivery.begin_end();
+    host.service.handle_shutdown(kNeverStops);
+    const auto values =
+        fmt::format(R"("modelType":"{0}","productType":"{0}","terminateReason":"shutdown")", product);
+    EXPECT_THAT(host.delivered(kPreLogin),
+                ElementsAre(AllOf(HasSubstr("application_exit"), HasSubstr(values))));
+  }
+}
+
+}  // namespace
+}  // namespace talvo_sdk::user
