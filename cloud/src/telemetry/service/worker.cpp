@@ -47,7 +47,7 @@ void Worker::stop() {
 void Worker::run(const std::stop_token& stop) {
   while (!stop.stop_requested()) {
     delivery_.runtime_.guard([this, &stop] { run_pass(stop); });
-    delivery_.runtime_.guard([this, &stop] { rest(stop); });
+    rest(stop);
   }
   const std::lock_guard lock(mutex_);
   set_running(false);
@@ -55,9 +55,12 @@ void Worker::run(const std::stop_token& stop) {
 
 void Worker::run_pass(const std::stop_token& stop) {
   do {
-    const std::lock_guard lock(mutex_);
-    woken_ = false;
-  } while (!pass_(stop) && delivery_.clock().sleep_for(kNextLookAtTakenRows, stop));
+    {
+      const std::lock_guard lock(mutex_);
+      woken_ = false;
+    }
+    if (pass_(stop)) return;
+  } while (delivery_.clock().sleep_for(kNextLookAtTakenRows, stop));
 }
 
 void Worker::rest(const std::stop_token& stop) {

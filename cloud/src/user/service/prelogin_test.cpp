@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "user/service/test_fixture.h"
 
 namespace talvo_sdk::user {
@@ -48,6 +50,17 @@ TEST(PreLogin, NamesTheProductOfTheLastLoginInTheExit) {
     EXPECT_THAT(host.delivered(kPreLogin),
                 ElementsAre(AllOf(HasSubstr("application_exit"), HasSubstr(values))));
   }
+}
+
+TEST(PreLogin, SendsTheExitAfterALoginThatWasUnderWayHasEnded) {
+  Host host;
+  const std::string authenticate = "POST /api/v1/app/endpoint/authenticate";
+  host.server.on(authenticate, loopback::Reply{.hold = loopback::Gate()});
+  const std::jthread login([&] { EXPECT_FALSE(host.log_in()); });
+  host.server.wait_for(authenticate);
+  host.service.handle_shutdown(kNeverStops);
+  EXPECT_THAT(host.events(), ElementsAre("Activate false"));
+  EXPECT_THAT(host.delivered(kPreLogin), ElementsAre(HasSubstr("application_exit")));
 }
 
 }  // namespace
