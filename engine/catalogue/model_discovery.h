@@ -81,9 +81,10 @@ class ModelDiscovery {
   void ClearSelection() { selected_models_.clear(); }
   PackagedModels GetPackagedModels() const;
 
-  // ---- Choosing. False when the selection stays as it was. Choosing a file also deletes the old downloads of
-  // its product and direction; never a packaged file, the chosen one, or that of the other direction.
-  // The version's text must be the same. Of the path only the name counts, as the range of speech enhancement.
+  // ---- Choosing. False when the selection stays as it was. Choosing a file also deletes the old downloads
+  // of its product and direction; never a packaged file, the chosen one, or that of the other direction.
+
+  // The version's text must be the same. The path's name tells the range of speech enhancement.
   bool SelectModelByVersion(ModelType type, bool outbound, const std::string& version, ModelAccent accent_in,
                             ModelAccent accent_out, const std::filesystem::path& requested_path);
   // The file must lie in one of the two directories. It may have arrived since the last FetchModels().

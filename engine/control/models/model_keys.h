@@ -1,4 +1,5 @@
-// A model file holds several models, each under its key. This class knows which of them a direction is to load.
+// A model file holds several models, each under its key. This class knows which of them a direction is to
+// load.
 //
 // The group's settings give accent translation and speech enhancement a mode per direction. It names a model,
 // or leaves the choice to the device: a headset on USB is taken to be near the mouth, and gets the model that

@@ -1,4 +1,5 @@
-// The steps of a synthesis request that load its model. Each that gives a bool gives false to refuse the request.
+// The steps of a synthesis request that load its model. Each that gives a bool gives false to refuse the
+// request.
 #include <algorithm>
 #include <exception>
 #include <stdexcept>

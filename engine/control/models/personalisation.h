@@ -35,8 +35,8 @@ class Personalisation {
   // As VoicePersonalisation does it, while the feature is on.
   nn::SpeakerEmbeddingInfo GetSpeakerEmbedding(std::vector<float>& samples, int channels,
                                                std::string& message);
-  // Reloads the microphone's accent translation with this voice. False when it runs none; a load that fails is
-  // logged.
+  // Reloads the microphone's accent translation with this voice. False when it runs none; a load that fails
+  // is logged.
   bool ApplySpeakerEmbedding(const nn::SpeakerEmbeddingInfo& info);
   // Of the model that computes embeddings; "0.0" without one.
   std::string GetPersonalisationModelVersion() const;

@@ -12,8 +12,8 @@ namespace {
 
 constexpr ModelType kLt = ModelType::LanguageTranslation;
 
-// A login gives a direction its product before any request does. To the services that one is switched on, so a
-// first request for another product must report it as switched off.
+// A login gives a direction its product before any request does. To the services that one is switched on, so
+// a first request for another product must report it as switched off.
 SynthModelState Snapshot(const Direction& direction, const SynthesisParams& params) {
   SynthModelState state{direction.synthesis_state, direction.model_params};
   const ModelType in_use = direction.in_use_model_type;

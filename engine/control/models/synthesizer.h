@@ -23,8 +23,8 @@ class Synthesizer {
               const Personalisation& personalisation);
 
   // Gives the change mask (state_building.h). It is 0 when nothing has changed, and also when the request is
-  // refused: its direction has no engine, or its model is missing or doesn't load. A refused request is neither
-  // stored nor reported.
+  // refused: its direction has no engine, or its model is missing or doesn't load. A refused request is
+  // neither stored nor reported.
   int Synthesis(const SynthesisParams& params);
 
  private:

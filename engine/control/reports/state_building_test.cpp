@@ -55,7 +55,8 @@ TEST(EngineState, NamesWhatARequestTouched) {
        {SynthesisParams{.model = kNc}, Model(kAt, "1.0")},
        {Model(kNc, "2.0")},
        R"({"micEngagedStatus":false,"ncEnabledStatus":{"modelInUse":"","state":false},)"
-       R"("ncEngagedStatus":false,"seEnabledStatus":{"modelInUse":"","state":false},"seEngagedStatus":false})"},
+       R"("ncEngagedStatus":false,"seEnabledStatus":{"modelInUse":"","state":false},)"
+       R"("seEngagedStatus":false})"},
       {"the same request again",
        {.enable = true},
        0,

@@ -1,5 +1,6 @@
-// What becomes of the queued reloads when their direction is idle. That of the running product is applied, those
-// of speech intelligence become one new initialisation, and the others wait for a request for their product.
+// What becomes of the queued reloads when their direction is idle. That of the running product is applied,
+// those of speech intelligence become one new initialisation, and the others wait for a request for their
+// product.
 #include "audio/direction/converter_engine.h"
 #include "common/direction.h"
 #include "common/files.h"

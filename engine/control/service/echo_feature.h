@@ -1,8 +1,8 @@
 // The switches for what cleans the microphone's sound before a model gets it: echo cancellation and gain
 // control.
 //
-// Echo cancellation is engaged while the group has it switched on and the running call is eligible. Each change
-// of that goes to on_aec_engagement. It is used on the SDK thread.
+// Echo cancellation is engaged while the group has it switched on and the running call is eligible. Each
+// change of that goes to on_aec_engagement. It is used on the SDK thread.
 #pragma once
 
 #include <string>

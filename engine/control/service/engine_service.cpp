@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "audio/direction/converter_engine.h"
+#include "common/app_config/config_fetch_service.h"
 #include "common/files.h"
 #include "common/log.h"
 
@@ -83,8 +84,13 @@ void EngineService::ApplyModelConfigOverride(const std::string& text) {
 
 // ---- The vendor's lists of headsets ----------------------------------------------------------------------
 
-void EngineService::StartConfigFetch(const std::string&, const std::string&) {
-  Log().warn("EngineService::StartConfigFetch: ConfigFetchService not initialized");
+void EngineService::StartConfigFetch(const std::string& override_url, const std::string& settings_timestamp) {
+  if (!config_fetch_) {
+    Log().warn("EngineService::StartConfigFetch: ConfigFetchService not initialized");
+    return;
+  }
+  config_fetch_->SetOverrideUrl(override_url);
+  config_fetch_->FetchAsync(settings_timestamp);
 }
 
 bool EngineService::HasCachedHeadsetData() const {
@@ -92,7 +98,7 @@ bool EngineService::HasCachedHeadsetData() const {
 }
 
 std::string EngineService::GetCachedSettingsTimestamp() const {
-  return "";
+  return config_fetch_ ? config_fetch_->GetCachedSettingsTimestamp() : "";
 }
 
 }  // namespace talvo::control

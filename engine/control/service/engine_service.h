@@ -15,8 +15,8 @@
 // initialised before that thread runs. It is destroyed after the dispatcher has stopped, because it leaves
 // functions there.
 //
-// On a platform without sound devices no engine ever starts. The service still keeps the catalogue, follows the
-// group's choice of models and starts speech intelligence.
+// On a platform without sound devices no engine ever starts. The service still keeps the catalogue, follows
+// the group's choice of models and starts speech intelligence.
 #pragma once
 
 #include <memory>
@@ -37,8 +37,9 @@
 #include "talvo/init_params.h"
 
 namespace talvo {
+class ConfigFetchService;
 struct SpeakerReferenceBuffer;
-}
+}  // namespace talvo
 
 namespace talvo::control {
 
@@ -94,6 +95,7 @@ class EngineService : public IService {
   RemoteFeature remote_feature_;
   ModelChoice model_choice_;
   PerformanceReports performance_reports_;
+  std::unique_ptr<ConfigFetchService> config_fetch_;  // null until a platform can use the lists
 };
 
 }  // namespace talvo::control

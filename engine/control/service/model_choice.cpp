@@ -194,7 +194,8 @@ void ModelChoice::Reset() {
     Log().warn("EngineService::HandleDeactivation: model_discovery_ is null");
     return;
   }
-  // Without packaged models the catalogue makes no new selection, and this group's would pass to the next user.
+  // Without packaged models the catalogue makes no new selection, and this group's would pass to the next
+  // user.
   if (!model_discovery_->FetchModels(false)) model_discovery_->ClearSelection();
 }
 

@@ -1,5 +1,5 @@
-// Samples the processors' load on the SDK thread. After every 20 minutes in which an engine has dropped frames,
-// on_performance gets a report.
+// Samples the processors' load on the SDK thread. After every 20 minutes in which an engine has dropped
+// frames, on_performance gets a report.
 #pragma once
 
 #include <memory>
