@@ -1,0 +1,37 @@
+// Transcribes the segments of one direction with the process's speech-to-text model, and emits their joined
+// text when the turn ends. Sound that belongs to no call is not transcribed.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+#include "pipeline/graph/async_processor.h"
+
+namespace talvo::pipeline {
+
+class SttProcessor final : public AsyncQueueProcessor<AudioFrame, TextFrame> {
+ public:
+  SttProcessor() : AsyncQueueProcessor("TalvoQsiSttTd") {}
+
+  // For whoever waits for the last transcript. A turn is counted after its text, if it has any.
+  std::uint32_t EndTurnCount() const { return end_turn_count_; }
+  std::uint32_t EmittedCount() const { return emitted_count_; }
+
+ private:
+  bool OnReceive(AudioFrame&& frame) override;
+  void Process(AudioFrame&& frame) override;
+  void OnControlFrame(const ControlFrame& frame) override;
+  void OnDropped(const Item& item) override;
+
+  // The open turn, which only the worker knows.
+  std::string text_;
+  std::string turn_tag_;
+  SystemTime turn_start_;
+  SystemTime turn_end_;
+
+  std::atomic<std::uint32_t> emitted_count_ = 0;
+  std::atomic<std::uint32_t> end_turn_count_ = 0;
+};
+
+}  // namespace talvo::pipeline
