@@ -17,7 +17,7 @@ class Processor {
   // Null when the SDK refuses.
   static std::shared_ptr<Processor> Create(SdkImpl& sdk, ProcessorAttributes attributes,
                                            ProcessorRefusal& refusal) {
-    std::shared_ptr<Processor> processor(new Processor, End);
+    std::shared_ptr<Processor> processor(new Processor(attributes.asr_attributes.has_value()), End);
     processor->Tie(attributes.audio_attributes.audio_pipeline_state_notify);
     if (attributes.asr_attributes) processor->Tie(attributes.asr_attributes->callback_);
     if (attributes.lt_config) processor->Tie(attributes.lt_config->callback);
@@ -31,10 +31,11 @@ class Processor {
   AudioFrame ProcessFrame(const AudioFrame& frame) { return processor_->ProcessFrame(frame); }
 
  private:
-  Processor() = default;
+  explicit Processor(bool transcribes) : transcribes_(transcribes) {}
 
   static void End(Processor* processor) {
-    processor->callbacks_.reset();
+    // Outside callbacks, the last words of a call are delivered while the processor is deleted.
+    if (!processor->transcribes_ || CallbackScope::Active()) processor->callbacks_.reset();
     EndOutsideCallbacks([processor] {
       processor->gate_.Close();
       delete processor;
@@ -50,9 +51,10 @@ class Processor {
     };
   }
 
+  const bool transcribes_;
   Gate gate_;
   std::shared_ptr<void> callbacks_ = std::make_shared<char>();
-  std::unique_ptr<IAudioProcessor> processor_;
+  std::unique_ptr<IAudioProcessor> processor_;  // goes before callbacks_
 };
 
 }  // namespace talvo::c_api

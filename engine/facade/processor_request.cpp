@@ -19,7 +19,10 @@ void CheckAttributes(const ProcessorAttributes& request) {
   };
   refuse_if(audio.channels != 1 && audio.channels != 2,
             fmt::format("{} channels, but there must be 1 or 2", audio.channels));
-  refuse_if(audio.cloud_inferencing && audio.sampling_rate == 0, "Set audio_attributes.sampling_rate");
+  const auto& asr = request.asr_attributes;
+  refuse_if((audio.cloud_inferencing || asr) && audio.sampling_rate == 0, "Set audio_attributes.sampling_rate");
+  refuse_if(asr && !asr->callback_, "Set a callback for the transcripts in asr_attributes");
+  refuse_if(asr && request.lt_config, "Set asr_attributes or a translation, not both");
   refuse_if(request.lt_config && !audio.model_name.empty(), "Set a model name or a translation, not both");
   refuse_if(!request.lt_config && audio.model_name.empty(), "Set a model name or a translation");
 }
@@ -45,7 +48,8 @@ AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& reques
                                   .sampling_rate = audio.sampling_rate,
                                   .channels = audio.channels,
                                   .lt_config = request.lt_config,
-                                  .remote_inference = audio.cloud_inferencing,
+                                  .asr_attributes = request.asr_attributes,
+                                  .remote_inference = audio.cloud_inferencing && !request.asr_attributes,
                                   .audio_pipeline_state_notify = audio.audio_pipeline_state_notify};
   if (request.lt_config) {
     if (!user.Has(ModelType::LanguageTranslation))
@@ -53,16 +57,13 @@ AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& reques
     result.model_type = ModelType::LanguageTranslation;
   } else {
     const xlink::EntitledModel model = FindEntitledModel(audio.model_name, cloud);
-    result.model_type = ModelTypeFromModelName(audio.model_name);
+    result.model_type = request.asr_attributes ? ModelType::STT : ModelTypeFromModelName(audio.model_name);
     result.use_pcm16 = audio.cloud_inferencing_params.use_pcm16;
     result.feature_key = model.feature_key;
     result.feature_name = model.feature_name;
     std::ranges::replace(result.feature_name, ' ', '_');
     result.parent_feature_key = model.parent_feature_key;
   }
-  if (request.asr_attributes)
-    throw ProcessorRefused(Reason::kInvalidAttributes,
-                           "Transcripts are not available yet: leave out asr_attributes");
   return result;
 }
 

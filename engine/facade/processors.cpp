@@ -3,11 +3,13 @@
 
 #include <exception>
 #include <functional>
+#include <tuple>
 #include <utility>
 
 #include "audio/frames/raw_audio_processor.h"
 #include "common/uuid.h"
 #include "facade/ending.h"
+#include "pipeline/controller/raw_audio_qsi_processor.h"
 
 namespace talvo {
 namespace {
@@ -31,13 +33,33 @@ std::function<void(Event&&)> AsCallback(std::function<void(Event&&)> function, s
   };
 }
 
+std::unique_ptr<IAudioProcessor> MakeProcessor(const InitParamsBase& params,
+                                               const AudioProcessorAttributes& attributes,
+                                               const std::shared_ptr<StreamUsage>& usage) {
+  if (!attributes.asr_attributes) return std::make_unique<RawAudioProcessor>(params, attributes, usage);
+  const AudioAttributes audio{.sampling_rate = attributes.sampling_rate, .channels = attributes.channels};
+  return std::make_unique<RawAudioQsiProcessor>(params, *attributes.asr_attributes, audio, usage);
+}
+
 }  // namespace
 
 // What the host and the SDK share of a processor. Either may close it.
 class Processors::Closable {
  public:
   Closable(std::unique_ptr<IAudioProcessor> processor, std::size_t channels)
-      : channels_(channels), processor_(std::move(processor)) {}
+      : channels_(channels),
+        transcriber_(dynamic_cast<RawAudioQsiProcessor*>(processor.get())),
+        processor_(std::move(processor)) {}
+
+  // It is still open only when there was no thread to close it on. A transcriber would then wait for the very
+  // callback that lets go of it, and so it stays.
+  ~Closable() {
+    if (Transcribes() && CallbackScope::Active()) std::ignore = processor_.release();
+  }
+  Closable(const Closable&) = delete;
+  Closable& operator=(const Closable&) = delete;
+
+  bool Transcribes() const { return transcriber_ != nullptr; }
 
   AudioFrame ProcessFrame(const AudioFrame& frame) {
     const std::lock_guard lock(mutex_);
@@ -53,7 +75,14 @@ class Processors::Closable {
     return {.samples = samples_.data(), .frame_count = converted.frame_count};
   }
 
-  // Waits for the processor's threads.
+  // Has Close() wait for no transcripts.
+  void Abandon() {
+    if (!Transcribes()) return;
+    const std::lock_guard lock(mutex_);
+    if (processor_) transcriber_->Abandon();
+  }
+
+  // Waits for the processor's threads, and for its last transcripts.
   void Close() {
     std::unique_ptr<IAudioProcessor> closed;  // goes after the lock
     const std::lock_guard lock(mutex_);
@@ -62,6 +91,7 @@ class Processors::Closable {
 
  private:
   const std::size_t channels_;
+  RawAudioQsiProcessor* const transcriber_;  // the processor, if it is one; valid as long as processor_ is set
   std::mutex mutex_;  // held while a frame is converted
   std::unique_ptr<IAudioProcessor> processor_;
   std::vector<float> samples_;  // the last frame, which the host may still read when the processor has ended
@@ -73,9 +103,14 @@ class Processors::Handle final : public IAudioProcessor {
   Handle(std::shared_ptr<void> owner, std::shared_ptr<Closable> processor)
       : owner_(std::move(owner)), processor_(std::move(processor)) {}
 
+  // Callbacks end at once, except for the last words of a call where these can be waited for. They may still
+  // bring frames to this object.
   ~Handle() override {
-    owner_.reset();
-    EndOutsideCallbacks([processor = std::move(processor_)] { processor->Close(); });
+    if (!processor_->Transcribes() || CallbackScope::Active()) {
+      owner_.reset();
+      processor_->Abandon();
+    }
+    EndOutsideCallbacks([processor = processor_] { processor->Close(); });
   }
 
   AudioFrame ProcessFrame(const AudioFrame& frame) override {
@@ -98,12 +133,13 @@ std::unique_ptr<IAudioProcessor> Processors::Create(const InitParamsBase& params
       AsCallback(std::move(attributes.audio_pipeline_state_notify), owner);
   if (attributes.lt_config)
     attributes.lt_config->callback = AsCallback(std::move(attributes.lt_config->callback), owner);
+  if (attributes.asr_attributes)
+    attributes.asr_attributes->callback_ = AsCallback(std::move(attributes.asr_attributes->callback_), owner);
 
   const auto usage = usage_.RegisterStream(uuid_v4(), attributes.feature_key, attributes.parent_feature_key);
   std::shared_ptr<Closable> processor;
   try {
-    processor = std::make_shared<Closable>(std::make_unique<RawAudioProcessor>(params, attributes, usage),
-                                           attributes.channels);
+    processor = std::make_shared<Closable>(MakeProcessor(params, attributes, usage), attributes.channels);
   } catch (...) {
     usage->ended = true;
     throw;
@@ -119,6 +155,10 @@ void Processors::CloseAll() {
   {
     const std::lock_guard lock(mutex_);
     last.swap(living_);
+  }
+  // All of them first, since transcribers take turns at the same models.
+  for (const auto& living : last) {
+    if (const auto processor = living.lock()) processor->Abandon();
   }
   for (const auto& living : last) {
     if (const auto processor = living.lock()) processor->Close();

@@ -20,7 +20,8 @@ class Processors {
   // Throws when there is no model for these attributes or it can't be loaded.
   std::unique_ptr<IAudioProcessor> Create(const InitParamsBase& params, AudioProcessorAttributes attributes);
 
-  // Ends the processors behind all pointers, which return empty frames from then on. Called last.
+  // Ends the processors behind all pointers, which return empty frames from then on; transcripts that are
+  // still on their way are lost. Called last.
   void CloseAll();
 
  private:

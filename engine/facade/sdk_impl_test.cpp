@@ -316,6 +316,7 @@ TEST_F(SdkImplTest, RefusesProcessors) {
     attributes.audio_attributes.model_name.clear();
     attributes.lt_config.emplace();
   };
+  const auto transcribe = [](auto& attributes) { attributes.asr_attributes = {.callback_ = [](TextFrame&&) {}}; };
   EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNotActivated);
   ASSERT_TRUE(sdk->ActivateApiKey("key").success);
   EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNone);
@@ -327,14 +328,24 @@ TEST_F(SdkImplTest, RefusesProcessors) {
            Wrong([](auto& attributes) { attributes.audio_attributes.sampling_rate = 0; }),
            Wrong([](auto& attributes) { attributes.audio_attributes.model_name.clear(); }),
            Wrong([](auto& attributes) { attributes.lt_config.emplace(); }),
-           Wrong([](auto& attributes) { attributes.asr_attributes.emplace(); }),
+           Wrong([](auto& attributes) { attributes.asr_attributes.emplace(); }),  // without a callback
+           Wrong([&](auto& attributes) {
+             transcribe(attributes);
+             translate(attributes);
+           }),
+           Wrong([&](auto& attributes) {
+             transcribe(attributes);
+             attributes.audio_attributes = {.model_name = "stt", .cloud_inferencing = false};
+           }),
        }) {
     EXPECT_EQ(refusal(wrong), ProcessorRefusal::kInvalidAttributes);
   }
   EXPECT_EQ(refusal([](auto& attributes) { attributes.audio_attributes.cloud_inferencing = false; }),
             ProcessorRefusal::kFailed);  // no model file
+  EXPECT_EQ(refusal(transcribe), ProcessorRefusal::kFailed);
   ON_CALL(*cloud_, get_entitled_models).WillByDefault(Return(std::vector<xlink::EntitledModel>()));
   EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNotEntitled);
+  EXPECT_EQ(refusal(transcribe), ProcessorRefusal::kNotEntitled);
   cloud_->events->heartbeat_event_notify({});
   while (refusal(translate) == ProcessorRefusal::kNone) std::this_thread::yield();
   EXPECT_EQ(refusal(translate), ProcessorRefusal::kNotEntitled);

@@ -68,10 +68,16 @@ struct AudioAttributes {
   std::function<void(PipelineState&&)> audio_pipeline_state_notify;
 };
 
-// Has the processor transcribe the sound in place of converting it.
+// Has the processor transcribe the sound in place of converting it: it returns empty frames, and calls back
+// once for each turn of speech, in order. That happens on this machine whatever `cloud_inferencing` says, with
+// the newest STT and PII files in `models_dir`; both must be there. `model_name` chooses no file, but must name
+// an entitled model, such as "stt".
+//
+// Personal data is recognised by the words around it. A turn is therefore held until a later one has come and
+// the call has ten words, or until no speech has begun for 8 s. Destroy the processor to get the last turns.
 struct ASRAttributes {
-  bool redaction = false;  // also give the text without personal data
-  std::function<void(TextFrame&&)> callback_;
+  bool redaction = false;  // also give the text without personal data; "[REDACTED]" where that fails
+  std::function<void(TextFrame&&)> callback_;  // always to be set
 };
 
 // How translated speech is laid over the speaker's own voice.
@@ -104,13 +110,17 @@ struct LanguageTranslationConfig {
 struct ProcessorAttributes {
   AudioAttributes audio_attributes;
   std::optional<ASRAttributes> asr_attributes;
-  std::optional<LanguageTranslationConfig> lt_config;  // not together with a model name
+  std::optional<LanguageTranslationConfig> lt_config;  // not together with a model name or ASR attributes
 };
 
 // ---- The processor ---------------------------------------------------------------------------------------
 
-// Converts one stream of sound. It may be destroyed anywhere, also inside its own callback: no callback
-// begins after that.
+// Converts or transcribes one stream of sound. It may be destroyed anywhere, also inside its own callback: no
+// callback begins after that.
+//
+// A processor that transcribes delivers its open turns before its destructor returns, which takes 5 s at most
+// and may call back on the destroying thread: hold no lock that the callback needs. These turns are lost when it
+// is destroyed inside any callback, and when the SDK ends first.
 class IAudioProcessor {
  public:
   virtual ~IAudioProcessor() = default;

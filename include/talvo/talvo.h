@@ -548,10 +548,16 @@ typedef struct talvo_audio_attributes {
   void* user_data;
 } talvo_audio_attributes;
 
-/* Has the processor transcribe the sound in place of converting it. */
+/* Has the processor transcribe the sound in place of converting it: it gives empty frames, and calls back once
+   for each turn of speech, in order. That happens on this machine whatever `cloud_inferencing` says, with the
+   newest STT and PII files in `models_dir`; both must be there. `model_name` chooses no file, but must name an
+   entitled model, such as "stt".
+
+   Personal data is recognised by the words around it. A turn is therefore held until a later one has come and
+   the call has ten words, or until no speech has begun for 8 s. Destroy the processor to get the last turns. */
 typedef struct talvo_asr_attributes {
-  bool redaction; /* also give the text without personal data */
-  talvo_text_callback callback;
+  bool redaction; /* also give the text without personal data; "[REDACTED]" where that fails */
+  talvo_text_callback callback; /* always to be set */
   void* user_data;
 } talvo_asr_attributes;
 
@@ -578,7 +584,7 @@ typedef struct talvo_language_translation_config {
 typedef struct talvo_processor_attributes {
   talvo_audio_attributes audio_attributes;
   const talvo_asr_attributes* asr_attributes;
-  const talvo_language_translation_config* lt_config; /* not together with a model name */
+  const talvo_language_translation_config* lt_config; /* not with a model name or ASR attributes */
 } talvo_processor_attributes;
 
 /* One channel, converted on the vendor's servers. */
@@ -595,7 +601,11 @@ TALVO_API int talvo_sdk_create_audio_processor(talvo_sdk* sdk, const talvo_proce
 TALVO_API int talvo_processor_process_frame(talvo_processor* processor, const talvo_audio_frame* frame,
                                             talvo_audio_frame* converted);
 
-/* No callback of the processor runs when this returns; inside a callback, none begins any more. */
+/* No callback of the processor runs when this returns; inside a callback, none begins any more.
+
+   A processor that transcribes first delivers its open turns, which takes 5 s at most and may call back on this
+   thread: hold no lock that the callback needs. The handle is no longer valid by then. These turns are lost when
+   it is destroyed inside any callback, and when the SDK ends first. */
 TALVO_API int talvo_processor_destroy(talvo_processor* processor);
 
 /* ---- The SDK's own devices --------------------------------------------------------------------------- */

@@ -17,6 +17,7 @@ struct AudioProcessorAttributes {
   std::uint32_t sampling_rate = 0;  // of the host's frames; 0: whatever the model gives
   std::uint16_t channels = 1;
   std::optional<LanguageTranslationConfig> lt_config;
+  std::optional<ASRAttributes> asr_attributes;  // it transcribes in place of converting
   bool remote_inference = false;  // on the servers
   bool use_pcm16 = false;
   std::function<void(PipelineState&&)> audio_pipeline_state_notify;

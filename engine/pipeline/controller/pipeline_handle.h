@@ -21,6 +21,7 @@
 #include <stop_token>
 #include <string>
 
+#include "common/direction.h"
 #include "pipeline/graph/audio_source.h"
 #include "pipeline/graph/pipeline.h"
 #include "pipeline/graph/resampler_processor.h"
@@ -34,8 +35,8 @@
 namespace talvo {
 
 // What reports call the direction.
-inline const char* DirectionOf(DeviceType device) {
-  return device == DeviceType::Speaker ? "inbound" : "outbound";
+inline std::string DirectionOf(DeviceType device) {
+  return std::string(DirectionName(device != DeviceType::Speaker));
 }
 
 class PipelineHandle {

@@ -74,7 +74,7 @@ bool QSIController::IsWorthInitializing(const QsiRuntimeConfig& config) const {
 
 // Makes it the active configuration, and returns it as such.
 QsiRuntimeConfig QSIController::Activate(QsiRuntimeConfig config) {
-  if (config.logs_dir.empty()) config.logs_dir = ".";
+  if (config.logs_dir.empty()) config.logs_dir += '.';
   fs::append_separator(config.logs_dir);
   nn::SetLogsDir(config.logs_dir);
   const std::lock_guard lock(context_mutex_);

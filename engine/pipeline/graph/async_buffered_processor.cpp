@@ -42,8 +42,12 @@ void AsyncBufferedProcessor::OnControlReceive(const ControlFrame& frame) {
 // ---- The worker ------------------------------------------------------------------------------------------
 
 bool AsyncBufferedProcessor::ProcessIfReady() {
-  ResetIfPending();
   const std::optional<std::size_t> count = ReadySamples();
+  // After the counting, so that no sound that came after a reset is processed before it.
+  if (reset_pending_.exchange(false)) {
+    Reset();
+    return true;
+  }
   if (!count) return false;
   BufferHandle output = pool_->Acquire();
   if (!output) return false;  // the sound waits for the next frame's wake-up
@@ -60,8 +64,7 @@ bool AsyncBufferedProcessor::ProcessIfReady() {
   return true;
 }
 
-void AsyncBufferedProcessor::ResetIfPending() {
-  if (!reset_pending_.exchange(false)) return;
+void AsyncBufferedProcessor::Reset() {
   const std::uint64_t kept_from = std::max(read_pos_, reset_pos_.load());
   ring_.Skip(kept_from - read_pos_);
   read_pos_ = kept_from;

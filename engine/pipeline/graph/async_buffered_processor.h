@@ -58,7 +58,7 @@ class AsyncBufferedProcessor : public AsyncProcessor<AudioFrame, AudioFrame> {
   bool ProcessIfReady() final;
 
   std::span<const float> Resample(std::span<const float> samples);
-  void ResetIfPending();
+  void Reset();
   std::optional<std::size_t> ReadySamples();
 
   const std::shared_ptr<AudioBufferPool> pool_;
