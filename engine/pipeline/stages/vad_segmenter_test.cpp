@@ -1,4 +1,5 @@
 // The worker is started after the sound and the marks have been given, so that it finds them all at once.
+// The model is taken to hear 40 ms late, and so a segment that silence ends is 40 ms shorter than its sound.
 #include "pipeline/stages/vad_segmenter.h"
 
 #include <gmock/gmock.h>
@@ -17,7 +18,7 @@ using testing::IsEmpty;
 class VadSegmenterTest : public testing::Test, public Sink<AudioFrame>, public Sink<ControlFrame> {
  protected:
   // A silence of 100 ms ends a segment.
-  void Create(VadSegmenter::VadModelHandle model = Load(), std::uint32_t longest_ms = 0) {
+  void Create(VadSegmenter::VadModelHandle model = Load("st_vad"), std::uint32_t longest_ms = 0) {
     if (model.processor) {
       model.processor->SetOffsetHoldMs(100);
       model.processor->SetMaxSegmentDurationMs(longest_ms);
@@ -30,7 +31,7 @@ class VadSegmenterTest : public testing::Test, public Sink<AudioFrame>, public S
     });
   }
 
-  static VadSegmenter::VadModelHandle Load(const std::string& key = "st_vad") {
+  static VadSegmenter::VadModelHandle Load(const std::string& key) {
     return VadSegmenter::LoadVadModel(test::TestModel("speech.hdf5"), key);
   }
 
@@ -48,7 +49,7 @@ class VadSegmenterTest : public testing::Test, public Sink<AudioFrame>, public S
 
   void On(AudioFrame&& frame) override {
     if (!frame.HasStartTime()) return;
-    output_.push_back(fmt::format("{} ms of {} in '{}'", frame.size_ / 16, frame.data_[0], frame.tag_));
+    output_.push_back(fmt::format("{} ms of {} in '{}'", frame.size_ / 16, std::ranges::max(frame.Samples()), frame.tag_));
     starts_.push_back(frame.start_time_);
   }
   void On(ControlFrame&& frame) override {
@@ -69,14 +70,14 @@ TEST_F(VadSegmenterTest, KeepsCallsApartThatAreInTheRingTogether) {
   vad_->SetIsLast();
   Push(100, 9);  // of no call
   vad_->SetContextTag("B");
-  Push(30, 2);
+  Push(70, 2);
   vad_->SetIsLast();
   vad_->SetContextTag("C");
   Push(200, 3);
   vad_->SetIsLast();
   EXPECT_FALSE(vad_->WaitForFlush(0ms));
   Run();
-  EXPECT_THAT(output_, ElementsAre("(", "250 ms of 1 in 'A'", ")", "(", "30 ms of 2 in 'B'", ")", "(",
+  EXPECT_THAT(output_, ElementsAre("(", "210 ms of 1 in 'A'", ")", "(", "30 ms of 2 in 'B'", ")", "(",
                                    "200 ms of 3 in 'C'", ")"));
   EXPECT_THAT(events_, ElementsAre("start A", "end A", "start B", "end B", "start C", "end C"));
   EXPECT_EQ(vad_->EndTurnsSent(), 3);
@@ -95,7 +96,7 @@ TEST_F(VadSegmenterTest, GivesLaterTurnsLaterStartsWhenSoundComesInABurst) {
 }
 
 TEST_F(VadSegmenterTest, CutsLongSpeechWithoutTellingOfAnEnd) {
-  Create(Load(), 300);
+  Create(Load("st_vad"), 300);
   vad_->SetContextTag("A");
   Push(400, 1);
   vad_->SetIsLast();

@@ -1,0 +1,12 @@
+"""Folders of models for processors that transcribe: a good one, and those in which something is wrong."""
+from pathlib import Path
+
+from model_file import write
+from spoken_words import call_models, speech_to_text
+
+for folder in ('call', 'without_vad', 'without_pii', 'damaged_stt', 'damaged_pii'):
+    call_models(folder)
+write('without_vad/STT1.0.ONNX.hdf5', *speech_to_text(vad_keys=['st_vad']))
+Path('without_pii/PII1.0.ONNX.hdf5').unlink()
+Path('damaged_stt/STT1.0.ONNX.hdf5').write_text('not a model')
+Path('damaged_pii/PII1.0.ONNX.hdf5').write_text('not a model')
