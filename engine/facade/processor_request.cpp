@@ -20,7 +20,8 @@ void CheckAttributes(const ProcessorAttributes& request) {
   refuse_if(audio.channels != 1 && audio.channels != 2,
             fmt::format("{} channels, but there must be 1 or 2", audio.channels));
   const auto& asr = request.asr_attributes;
-  refuse_if((audio.cloud_inferencing || asr) && audio.sampling_rate == 0, "Set audio_attributes.sampling_rate");
+  refuse_if((audio.cloud_inferencing || asr) && audio.sampling_rate == 0,
+            "Set audio_attributes.sampling_rate");
   refuse_if(asr && !asr->callback_, "Set a callback for the transcripts in asr_attributes");
   refuse_if(asr && request.lt_config, "Set asr_attributes or a translation, not both");
   refuse_if(request.lt_config && !audio.model_name.empty(), "Set a model name or a translation, not both");

@@ -91,7 +91,8 @@ class Processors::Closable {
 
  private:
   const std::size_t channels_;
-  RawAudioQsiProcessor* const transcriber_;  // the processor, if it is one; valid as long as processor_ is set
+  RawAudioQsiProcessor* const
+      transcriber_;   // the processor, if it is one; valid as long as processor_ is set
   std::mutex mutex_;  // held while a frame is converted
   std::unique_ptr<IAudioProcessor> processor_;
   std::vector<float> samples_;  // the last frame, which the host may still read when the processor has ended

@@ -316,7 +316,9 @@ TEST_F(SdkImplTest, RefusesProcessors) {
     attributes.audio_attributes.model_name.clear();
     attributes.lt_config.emplace();
   };
-  const auto transcribe = [](auto& attributes) { attributes.asr_attributes = {.callback_ = [](TextFrame&&) {}}; };
+  const auto transcribe = [](auto& attributes) {
+    attributes.asr_attributes = {.callback_ = [](TextFrame&&) {}};
+  };
   EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNotActivated);
   ASSERT_TRUE(sdk->ActivateApiKey("key").success);
   EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNone);

@@ -1,6 +1,7 @@
 // Speech goes into a processor with ASR attributes, and comes back as text.
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -19,6 +20,7 @@ namespace talvo {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -74,15 +76,17 @@ class TranscriptionTest : public testing::Test {
     return texts;
   }
 
-  // Ends the SDK first.
-  std::string Logs() {
+  // Ends the SDK first. A process keeps the log of its first SDK, so there is one to read only when the test
+  // runs alone, as ctest has it.
+  void ExpectLogs(const testing::Matcher<std::string>& expected) {
     sdk_.reset();
+    if (testing::UnitTest::GetInstance()->test_to_run_count() > 1) return;
     std::string text;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(host_.directory.path() / "logs")) {
       std::ifstream file(entry.path());
       text.append(std::istreambuf_iterator<char>(file), {});
     }
-    return text;
+    EXPECT_THAT(text, expected);
   }
 
   Host host_;
@@ -106,28 +110,25 @@ TEST_F(TranscriptionTest, DeliversTheLastWordsRedactedBeforeTheProcessorHasGone)
   ASSERT_EQ(frame.transcript_data_.complete.size(), 1);
   EXPECT_EQ(frame.transcript_data_.complete[0].text, "my name is john");
   EXPECT_EQ(frame.transcript_data_.complete[0].redacted_text, "my name is [NAME]");
-  const std::string logs = Logs();
-  EXPECT_THAT(logs, HasSubstr("[VadSegmenter] segment:"));
-  EXPECT_THAT(logs, Not(HasSubstr("john")));
+  ExpectLogs(AllOf(HasSubstr("[VadSegmenter] segment:"), Not(HasSubstr("john"))));
 }
 
 TEST_F(TranscriptionTest, GoesOnWhileOtherProcessorsEndOrAreRefused) {
   Start();
   auto first = Create();
   Speak(test::Speech("thank you"), Into(*first));
-  for (const auto& [models, reason] : {std::pair{"without_pii", "STT and PII model paths are required"},
-                                       {"damaged_stt", "STT1.0.ONNX.hdf5"},
-                                       {"damaged_pii", "PII1.0.ONNX.hdf5"}}) {
+  for (const char* models : {"without_pii", "damaged_stt", "damaged_pii"}) {
     const auto first_sdk = sdk_;
     Start(models);
     EXPECT_FALSE(Create()) << models;
-    EXPECT_THAT(Logs(), HasSubstr(reason));
     sdk_ = first_sdk;
   }
   EXPECT_TRUE(Create());
   Speak(test::Speech("juliet"), Into(*first));
   first.reset();
   EXPECT_THAT(RedactedTexts(), ElementsAre("thank you [NAME]"));
+  ExpectLogs(AllOf(HasSubstr("STT and PII model paths are required"),
+                   HasSubstr("damaged_stt/STT1.0.ONNX.hdf5"), HasSubstr("damaged_pii/PII1.0.ONNX.hdf5")));
 }
 
 TEST_F(TranscriptionTest, HearsNothingWithoutTheModelThatFindsSpeech) {
@@ -139,7 +140,7 @@ TEST_F(TranscriptionTest, HearsNothingWithoutTheModelThatFindsSpeech) {
   processor.reset();
   EXPECT_LT(Clock::now() - start, 4s);  // less than a drain may take
   EXPECT_THAT(frames_.All(), IsEmpty());
-  EXPECT_THAT(Logs(), HasSubstr("Failed to load VAD model"));
+  ExpectLogs(HasSubstr("Failed to load VAD model"));
 }
 
 TEST_F(TranscriptionTest, LosesTheOpenTurnsWhenTheSdkEndsFirst) {

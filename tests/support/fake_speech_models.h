@@ -27,7 +27,9 @@ struct FakeModel : Interface {
 
 inline void ReplaceStt(std::function<nn::Result<std::string>(const std::vector<float>&)> transcribe) {
   struct Stt : FakeModel<nn::ISTT> {
-    nn::Result<std::string> Transcribe(const std::vector<float>& samples) override { return function(samples); }
+    nn::Result<std::string> Transcribe(const std::vector<float>& samples) override {
+      return function(samples);
+    }
     nn::Result<std::uint32_t> GetInputFrequency() override { return 16000U; }
     decltype(transcribe) function;
   };

@@ -18,7 +18,7 @@ struct AudioProcessorAttributes {
   std::uint16_t channels = 1;
   std::optional<LanguageTranslationConfig> lt_config;
   std::optional<ASRAttributes> asr_attributes;  // it transcribes in place of converting
-  bool remote_inference = false;  // on the servers
+  bool remote_inference = false;                // on the servers
   bool use_pcm16 = false;
   std::function<void(PipelineState&&)> audio_pipeline_state_notify;
   std::string feature_key;

@@ -44,7 +44,8 @@ void QSIController::EndCall() {
     pii_context_->Clear(draining_call_id_);
   draining_call_id_ = ended;
   Log().debug(
-      "QSIController::SetQSIContext ending call '{}', drain_thread joined, starting flush (was_listen_only={})",
+      "QSIController::SetQSIContext ending call '{}', drain_thread joined, starting flush "
+      "(was_listen_only={})",
       ended, listen_only_);
 
   stt_enabled_ = false;
@@ -57,7 +58,8 @@ void QSIController::EndCall() {
   FlushPipelines();
 
   if (!on_drain_ || !pipeline::IsCallId(ended)) return;
-  drain_thread_.emplace("TalvoQsiDrainTd", std::bind_front(&QSIController::Drain, this, ended, PipelinesRun()));
+  drain_thread_.emplace("TalvoQsiDrainTd",
+                        std::bind_front(&QSIController::Drain, this, ended, PipelinesRun()));
 }
 
 void QSIController::EnterVadListenMode() {
@@ -125,7 +127,8 @@ void QSIController::Drain(const std::string& call_id, bool pipelines_run) {
 void QSIController::ResetAfterTimeout(const std::string& call_id) {
   const std::lock_guard lock(context_mutex_);
   if (!context_tag_.empty())
-    return Log().warn("QSIController drain timeout for call_id:'{}', new call active -- skipping reset", call_id);
+    return Log().warn("QSIController drain timeout for call_id:'{}', new call active -- skipping reset",
+                      call_id);
   Log().warn("QSIController drain timeout for call_id:'{}', resetting pipelines", call_id);
   for (const auto& handle : pipelines_) handle->ResetPipeline();
 }

@@ -54,22 +54,24 @@ void PipelineHandle::Build(Parts parts) {
 pipeline::AudioSource& PipelineHandle::AddInput() {
   const std::shared_ptr<AudioBufferPool> pool = AudioBufferPool::Create(kInputPoolSize, kMaxSamples);
   auto& source = pipeline_->Add<pipeline::AudioSource>("PassThroughSource", pool);
-  input_resampler_ = &pipeline_->Add<ResamplerProcessor>("InputResampler", pool, std::make_unique<SrcResampler>(),
-                                                         vad_rate_, kTargetChannels);
+  input_resampler_ = &pipeline_->Add<ResamplerProcessor>(
+      "InputResampler", pool, std::make_unique<SrcResampler>(), vad_rate_, kTargetChannels);
   pipeline_->Link(source, *input_resampler_);
   return source;
 }
 
 void PipelineHandle::AddSoundStages(Parts& parts) {
-  vad_ = &pipeline_->Add<pipeline::VadSegmenter>("VadSegmenter", std::move(parts.vad_model), pipeline_->Pool());
+  vad_ =
+      &pipeline_->Add<pipeline::VadSegmenter>("VadSegmenter", std::move(parts.vad_model), pipeline_->Pool());
   stt_ = &pipeline_->Add<pipeline::SttProcessor>("Asr");
   vad_->SetControlTarget(stt_);
   vad_->SetEventCallback(std::move(parts.on_vad_event));
   pipeline_->Link(*input_resampler_, *vad_);
   if (vad_rate_ == parts.stt_rate) return pipeline_->Link(*vad_, *stt_);
 
-  auto& resampler = pipeline_->Add<ResamplerProcessor>("PostVadResampler", pipeline_->Pool(),
-                                                       std::make_unique<SrcResampler>(), parts.stt_rate, kTargetChannels);
+  auto& resampler =
+      pipeline_->Add<ResamplerProcessor>("PostVadResampler", pipeline_->Pool(),
+                                         std::make_unique<SrcResampler>(), parts.stt_rate, kTargetChannels);
   pipeline_->Link(*vad_, resampler);
   pipeline_->Link(resampler, *stt_);
 }
@@ -79,8 +81,8 @@ void PipelineHandle::AddTextStages(Parts& parts) {
   sink_ = &pipeline_->Add<pipeline::SttCallbackSink>("SttCallbackSink", DirectionOf(device_),
                                                      std::move(parts.on_transcript));
   if (parts.pii_context) {
-    pii_ = &pipeline_->Add<pipeline::PiiProcessor>("Pii", parts.pii_context, outbound,
-                                                   std::bind_front(&PipelineHandle::FileUnredactedText, this));
+    pii_ = &pipeline_->Add<pipeline::PiiProcessor>(
+        "Pii", parts.pii_context, outbound, std::bind_front(&PipelineHandle::FileUnredactedText, this));
     pipeline_->Link(*stt_, *pii_);
     pipeline_->Link(*pii_, *sink_);
   } else {
@@ -108,8 +110,8 @@ void PipelineHandle::Release() {
 
 // ---- Sound and commands ----------------------------------------------------------------------------------
 
-void PipelineHandle::PushAudio(std::span<const float> samples, std::uint32_t sample_rate, std::uint32_t channels,
-                               const std::atomic<bool>& accepted) {
+void PipelineHandle::PushAudio(std::span<const float> samples, std::uint32_t sample_rate,
+                               std::uint32_t channels, const std::atomic<bool>& accepted) {
   const std::lock_guard lock(source_mutex_);
   if (source_ && accepted) source_->PushAudio(samples, sample_rate, channels);
 }
@@ -133,7 +135,8 @@ void PipelineHandle::Flush() {
   {
     const std::lock_guard lock(source_mutex_);
     source_->PushAudio(silence, vad_rate_, kTargetChannels);
-    input_resampler_->On(ControlFrame{.kind_ = ControlFrame::Kind::Reset});  // what it has kept of this call must not begin the next one
+    input_resampler_->On(ControlFrame{
+        .kind_ = ControlFrame::Kind::Reset});  // what it has kept of this call must not begin the next one
   }
   vad_->SetIsLast();
 }
@@ -155,8 +158,10 @@ std::string PipelineHandle::TakeUnredactedText(const pipeline::TextFrame& frame)
   if (!pii_) return {};
   const std::lock_guard lock(unredacted_mutex_);
   if (auto filed = unredacted_texts_.extract(frame.start_time_)) return std::move(filed.mapped());
-  Log().warn("QSIController::OnTranscript PII loaded but unredacted text missing for context_tag:'{}' start_time:'{}'",
-             frame.tag_, Time::FormatUtc(frame.start_time_));
+  Log().warn(
+      "QSIController::OnTranscript PII loaded but unredacted text missing for context_tag:'{}' "
+      "start_time:'{}'",
+      frame.tag_, Time::FormatUtc(frame.start_time_));
   return {};
 }
 

@@ -42,7 +42,8 @@ PipelineHandle* QSIController::HandleOf(DeviceType device) const {
 
 void QSIController::Initialize(const QsiRuntimeConfig& config) {
   const std::lock_guard lifecycle(lifecycle_mutex_);
-  Log().debug("QSIController::Initialize entry logs_dir:'{}' initialized_:{}", config.logs_dir, IsInitialized());
+  Log().debug("QSIController::Initialize entry logs_dir:'{}' initialized_:{}", config.logs_dir,
+              IsInitialized());
   if (!IsWorthInitializing(config)) return;
   if (initialized_) {
     Log().info(
@@ -65,8 +66,8 @@ bool QSIController::IsWorthInitializing(const QsiRuntimeConfig& config) const {
     return false;
   }
   if (initialized_ && ActiveConfig().Equals(config)) {
-    Log().debug("QSIController::Initialize: config unchanged, skipping (stt='{}' pii='{}')", config.stt_model_path,
-                config.pii_model_path);
+    Log().debug("QSIController::Initialize: config unchanged, skipping (stt='{}' pii='{}')",
+                config.stt_model_path, config.pii_model_path);
     return false;
   }
   return true;
@@ -120,8 +121,9 @@ void QSIController::CreateContexts(const QsiRuntimeConfig& config) {
   if (models_->HasPii()) pii_context_ = std::make_shared<pipeline::PiiContext>(timing_, abandon_.get_token());
   if (!models_->HasEoc()) return;
   eoc_context_ = std::make_shared<pipeline::EocCallContext>();
-  eoc_orchestrator_ = std::make_unique<EocEndOrchestrator>(std::bind_front(&QSIController::OnEocConfirmed, this),
-                                                           std::chrono::milliseconds(config.eoc_end_delay_ms));
+  eoc_orchestrator_ =
+      std::make_unique<EocEndOrchestrator>(std::bind_front(&QSIController::OnEocConfirmed, this),
+                                           std::chrono::milliseconds(config.eoc_end_delay_ms));
 }
 
 void QSIController::Start() {

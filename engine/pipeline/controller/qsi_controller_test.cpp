@@ -225,13 +225,15 @@ TEST_F(QsiControllerTest, ResetsAfterATimeOutOnlyWithoutANewCall) {
     EXPECT_TRUE(owner.controller.WaitForDrain(60s));
     EXPECT_THAT(owner.reports.All(), ElementsAre("A drained", "A: late", "B: late"));
   }
-  EXPECT_THAT(FinalLog(), testing::ContainsRegex("new call active -- skipping reset.*'A', resetting pipelines"));
+  EXPECT_THAT(FinalLog(),
+              testing::ContainsRegex("new call active -- skipping reset.*'A', resetting pipelines"));
 }
 
 TEST_F(QsiControllerTest, ClearsWhatIsLeftOfTheCallBeforeUnlessItHasTheSameId) {
   for (const std::string second_call : {"A", "B"}) {
     support::Received<std::string> texts;
-    QSIController controller([&](const auto& event) { texts.Add(event.text); }, nullptr, nullptr, nullptr, {.hold = 1h});
+    QSIController controller([&](const auto& event) { texts.Add(event.text); }, nullptr, nullptr, nullptr,
+                             {.hold = 1h});
     controller.Initialize(config_);
     // Of two turns of ten words the first leaves at once, and the second is held.
     support::ReplaceStt([](const auto&) { return std::string("a b c d e f g h i j"); });
@@ -310,9 +312,10 @@ TEST_F(EndOfCallTest, IsWithdrawnByTheFarEndAndByTheEndItself) {
   histories_.Await(3);
   ProposeEnd();
   controller_.SetQSIContext("");
-  EXPECT_THAT(FinalLog(), testing::ContainsRegex("pending end call_id='A' kind=CleanEoc.*"
-                                                 "cancelled pending end call_id='A' reason=inbound_vad_start.*"
-                                                 "cancelled pending end call_id='A' reason=call_ended"));
+  EXPECT_THAT(FinalLog(),
+              testing::ContainsRegex("pending end call_id='A' kind=CleanEoc.*"
+                                     "cancelled pending end call_id='A' reason=inbound_vad_start.*"
+                                     "cancelled pending end call_id='A' reason=call_ended"));
 }
 
 TEST_F(EndOfCallTest, IsNotProposedByLastWordsWhichAreThenForgotten) {
@@ -355,9 +358,9 @@ TEST_F(QsiControllerTest, SharesItsModelsUntilTheLastControllerGoes) {
   Initialize();
   Owner other;
   const std::string damaged = test::TestModel("damaged.hdf5");
-  for (const QsiRuntimeConfig& config : {config_.WithModelPaths("not there", {}, {}),
-                                         config_.WithModelPaths({}, damaged, {}),
-                                         config_.WithModelPaths({}, {}, damaged)}) {
+  for (const QsiRuntimeConfig& config :
+       {config_.WithModelPaths("not there", {}, {}), config_.WithModelPaths({}, damaged, {}),
+        config_.WithModelPaths({}, {}, damaged)}) {
     EXPECT_THROW(other.controller.Initialize(config), nn::Exception);
     EXPECT_FALSE(other.controller.IsInitialized());
   }

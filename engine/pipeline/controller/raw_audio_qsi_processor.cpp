@@ -60,12 +60,13 @@ void RawAudioQsiProcessor::LoadModels(const InitParamsBase& params) {
   const std::string models_dir = OrHere(params.models_dir);
   ModelDiscovery catalogue(models_dir);
   catalogue.FetchModels(false);
-  controller_.Initialize(
-      QsiRuntimeConfig(OrHere(params.storage_dir), std::nullopt)
-          .WithModelPaths(PathOf(ModelType::STT, catalogue), PathOf(ModelType::PII, catalogue), std::nullopt));
+  controller_.Initialize(QsiRuntimeConfig(OrHere(params.storage_dir), std::nullopt)
+                             .WithModelPaths(PathOf(ModelType::STT, catalogue),
+                                             PathOf(ModelType::PII, catalogue), std::nullopt));
   if (controller_.IsInitialized()) return;
   Log().error(
-      "RawAudioQsiProcessor: QSI failed to initialize under '{}' (missing/invalid models; see QSIController logs)",
+      "RawAudioQsiProcessor: QSI failed to initialize under '{}' (missing/invalid models; see QSIController "
+      "logs)",
       models_dir);
   throw std::runtime_error("QSI failed to initialize");
 }

@@ -51,7 +51,8 @@ void QSIController::OnVadEvent(DeviceType device, bool is_start, const std::stri
                           .direction = DirectionOf(device),
                           .event = is_start ? "start" : "end",
                           .time = Time::FormatUtc(time)};
-  Log().debug("QSIController::OnVadEvent direction:{} event:{} context_tag:{}", event.direction, event.event, tag);
+  Log().debug("QSIController::OnVadEvent direction:{} event:{} context_tag:{}", event.direction, event.event,
+              tag);
   if (!tag.empty() && !IsAbandoned()) Report(on_vad_, event, "voice activity");
 }
 

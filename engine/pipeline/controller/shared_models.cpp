@@ -13,7 +13,8 @@ namespace {
 
 // Null when the library gives no object. Throws when the file doesn't load.
 template <typename T>
-std::unique_ptr<T> Load(T* (*create)(), const char* interface, const std::string& path, const std::string& key) {
+std::unique_ptr<T> Load(T* (*create)(), const char* interface, const std::string& path,
+                        const std::string& key) {
   std::unique_ptr<T> model(create());
   if (!model) {
     Log().error("QSIController::Initialize: failed to create {}", interface);
@@ -30,7 +31,8 @@ void AddTextStage(nn::ISTT& model, void (nn::ISTT::*load)(const std::string&, co
   try {
     (model.*load)(path, key);
   } catch (const std::exception& error) {
-    Log().warn("QSIController::Initialize: going on without the model '{}' of '{}': {}", key, path, error.what());
+    Log().warn("QSIController::Initialize: going on without the model '{}' of '{}': {}", key, path,
+               error.what());
   }
 }
 
@@ -53,7 +55,8 @@ void SharedModels::LoadStt(const QsiRuntimeConfig& config) {
     ReadSttRate(*model);
     if (!model->SetActiveDecoder(nn::DecoderType::beam_search))
       Log().warn("QSIController: beam search decoder not available, falling back to greedy");
-    Log().info("QSIController::Initialize: STT model loaded from '{}', input frequency: {} Hz", path, stt_rate_);
+    Log().info("QSIController::Initialize: STT model loaded from '{}', input frequency: {} Hz", path,
+               stt_rate_);
     return model;
   });
   if (!holder.IsLoaded()) stt_.reset();

@@ -15,11 +15,11 @@ using Samples = std::vector<float>;
 // Takes chunks of three samples from a ring of eight. A reset is noted as a chunk of none.
 class ChunkStage : public AsyncBufferedProcessor {
  public:
-  explicit ChunkStage(
-                      std::unique_ptr<IAudioResampler> resampler = nullptr)
-      : AsyncBufferedProcessor("Chunks", AudioBufferPool::Create(8, 8),
-                               {.chunk_samples = 3, .ring_samples = 7, .sample_rate = 8000, .input_rate = 16000},
-                               std::move(resampler)) {
+  explicit ChunkStage(std::unique_ptr<IAudioResampler> resampler = nullptr)
+      : AsyncBufferedProcessor(
+            "Chunks", AudioBufferPool::Create(8, 8),
+            {.chunk_samples = 3, .ring_samples = 7, .sample_rate = 8000, .input_rate = 16000},
+            std::move(resampler)) {
     source_.Connect(this);
   }
   ~ChunkStage() override { Stop(); }

@@ -73,8 +73,8 @@ class Pipeline {
 
   template <typename Node>
   void RegisterLifecycleHooks(Node* node) {
-    hooks_.push_back({[node](const std::stop_token& abandoned) { node->Start(abandoned); },
-                      [node] { node->Stop(); }});
+    hooks_.push_back(
+        {[node](const std::stop_token& abandoned) { node->Start(abandoned); }, [node] { node->Stop(); }});
   }
   std::string NameOf(const void* node) const;
 

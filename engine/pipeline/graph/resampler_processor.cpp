@@ -16,7 +16,8 @@ ResamplerProcessor::ResamplerProcessor(std::shared_ptr<AudioBufferPool> pool,
 
 void ResamplerProcessor::On(AudioFrame&& frame) {
   if (IsOutdated(frame)) return;
-  if (frame.channels_ == target_channels_ && frame.sample_rate_ == target_rate_) return Emit(std::move(frame));
+  if (frame.channels_ == target_channels_ && frame.sample_rate_ == target_rate_)
+    return Emit(std::move(frame));
 
   const std::optional<std::span<const float>> mixed = MixChannels(frame);
   if (!mixed) return;

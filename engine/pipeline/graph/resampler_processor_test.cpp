@@ -22,7 +22,8 @@ struct Chain {
 
   Samples TakeOutput() {
     Samples all;
-    for (const AudioFrame& frame : output.All()) all.insert(all.end(), frame.data_, frame.data_ + frame.size_);
+    for (const AudioFrame& frame : output.All())
+      all.insert(all.end(), frame.data_, frame.data_ + frame.size_);
     output.Clear();
     return all;
   }
@@ -62,8 +63,8 @@ TEST(ResamplerProcessorTest, ConvertsFramesAsOneStreamButSegmentsEachByItself) {
   chain.source.PushAudio(loud, 48000, 2);
   chain.TakeOutput();
   const SystemTime start(std::chrono::seconds(7));
-  chain.resampler.On(
-      AudioFrame{.tag_ = "A", .data_ = silent.data(), .size_ = 480, .sample_rate_ = 48000, .start_time_ = start});
+  chain.resampler.On(AudioFrame{
+      .tag_ = "A", .data_ = silent.data(), .size_ = 480, .sample_rate_ = 48000, .start_time_ = start});
   EXPECT_EQ(chain.output.All().at(0).tag_, "A");
   EXPECT_EQ(chain.output.All().at(0).start_time_, start);
   EXPECT_THAT(chain.TakeOutput(), Each(0));

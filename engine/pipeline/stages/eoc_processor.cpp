@@ -55,8 +55,10 @@ std::optional<EocCandidate> ClassifyEocDecision(const nn::EOCDecision& decision,
                         .cancel = decision.transfer == Transfer::T4_Decline};
   }
   if (!decision.end_of_call) return std::nullopt;
-  return EocCandidate{
-      .call_id = call_id, .kind = EocKind::CleanEoc, .rule = "eoc_model", .probability = decision.probability};
+  return EocCandidate{.call_id = call_id,
+                      .kind = EocKind::CleanEoc,
+                      .rule = "eoc_model",
+                      .probability = decision.probability};
 }
 
 // ---- The calls' histories --------------------------------------------------------------------------------

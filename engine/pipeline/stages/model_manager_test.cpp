@@ -13,8 +13,8 @@ int Held(ModelManager<int>& holder) {
 
 TEST(ModelManagerTest, KeepsItsModelUnlessThereIsANewOne) {
   ModelManager<int> holder;
-  EXPECT_THAT([&] { Held(holder); },
-              testing::ThrowsMessage<std::runtime_error>("ModelManager::Execute called before model is loaded."));
+  EXPECT_THAT([&] { Held(holder); }, testing::ThrowsMessage<std::runtime_error>(
+                                         "ModelManager::Execute called before model is loaded."));
   holder.Reload([] { return std::make_unique<int>(1); });
   holder.Reload([] { return nullptr; });
   EXPECT_THROW(holder.Reload([]() -> std::unique_ptr<int> { throw std::runtime_error("damaged"); }),

@@ -69,7 +69,8 @@ void PiiContext::Clear(const std::string& tag) {
     return true;
   };
   const std::lock_guard lock(state_mutex_);
-  for (auto& past : past_) std::erase_if(past, [&](const ContextEntry& entry) { return is_meant(entry.tag_); });
+  for (auto& past : past_)
+    std::erase_if(past, [&](const ContextEntry& entry) { return is_meant(entry.tag_); });
   if (current_ && drop_if_meant(*current_)) current_.reset();
   for (auto& future : future_) std::erase_if(future, drop_if_meant);
 }
@@ -102,7 +103,8 @@ bool PiiContext::RunCycle(bool force) {
   EndCycle(*cycle, std::move(redacted.future));
 
   PendingEntry& entry = cycle->turn_.entry_;
-  Log().debug("PiiContext: emitting tag:'{}' pii_hold_ms:{}", entry.frame_.tag_, Since(cycle->hold_start_).count());
+  Log().debug("PiiContext: emitting tag:'{}' pii_hold_ms:{}", entry.frame_.tag_,
+              Since(cycle->hold_start_).count());
   entry.frame_.text_ = std::move(redacted.held);
   entry.frame_.partial_ = false;
   entry.emit_(std::move(entry.frame_), unredacted);
@@ -171,7 +173,8 @@ std::vector<const PiiContext::ContextEntry*> PiiContext::PastOf(const std::strin
 
 // As many of the call's latest turns as fit beside the other words of the window, but at least one.
 std::vector<std::string> PiiContext::BuildContext(const std::string& tag, std::size_t other_words) const {
-  const std::size_t budget = std::min(kMaxPastWords, kContextWordBudget - std::min(other_words, kContextWordBudget));
+  const std::size_t budget =
+      std::min(kMaxPastWords, kContextWordBudget - std::min(other_words, kContextWordBudget));
   const std::vector<const ContextEntry*> past = PastOf(tag);
   std::vector<std::string> texts;
   std::size_t words = 0;
@@ -234,8 +237,8 @@ void PiiContext::ForceCycleIfOverdue() {
   std::unique_lock state(state_mutex_);
   const std::chrono::milliseconds hold = Since(hold_start_), quiet = Since(last_vad_start_);
   if (!current_ || hold < timing_.hold || quiet < timing_.quiet) return;
-  Log().debug("PiiContext timer: hold={} ms vad_quiet={} ms, forcing cycle tag:'{}'", hold.count(), quiet.count(),
-              current_->entry_.frame_.tag_);
+  Log().debug("PiiContext timer: hold={} ms vad_quiet={} ms, forcing cycle tag:'{}'", hold.count(),
+              quiet.count(), current_->entry_.frame_.tag_);
   state.unlock();
   TryForceCycle();
 }

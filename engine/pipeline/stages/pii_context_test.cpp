@@ -60,10 +60,10 @@ class PiiContextTest : public testing::Test {
       EXPECT_EQ(unredacted, text);
       left_.Add(frame.text_);
     };
-    context_->Queue({{.tag_ = call, .text_ = text, .start_time_ = SystemTime(1s * second)},
-                     outbound,
-                     emit,
-                     [this] { ++cleared_; }});
+    context_->Queue(
+        {{.tag_ = call, .text_ = text, .start_time_ = SystemTime(1s * second)}, outbound, emit, [this] {
+           ++cleared_;
+         }});
   }
 
   void Say(const std::string& text, bool outbound = true, const std::string& call = "A") {
@@ -136,7 +136,8 @@ TEST_F(PiiContextTest, NeverLetsOutWhatTheModelHasNotRedacted) {
       {[](const std::string& text) -> Answer { throw std::runtime_error(text); }, "[REDACTED]"},
       {[](const std::string&) { return nn::ErrorCode::INTERNAL_ERROR; }, "[REDACTED]"},
       {[](const std::string&) { return std::string(); }, "[REDACTED]"},
-      {[&](auto& text) { return alone(text) ? Answer(Capitals(text)) : nn::ErrorCode::INTERNAL_ERROR; }, "JOHN"},
+      {[&](auto& text) { return alone(text) ? Answer(Capitals(text)) : nn::ErrorCode::INTERNAL_ERROR; },
+       "JOHN"},
       {[](const std::string& text) { return Capitals(Replaced(text, "|", " ")); }, "JOHN"},
       {[&](const std::string& text) { return alone(text) ? Capitals(text) : "|" + text; }, "JOHN"},
       {[&](const std::string& text) { return alone(text) ? Capitals(text) : "|[NAME]"; }, "JOHN"},

@@ -77,7 +77,8 @@ RedactedWindow Redact(const PiiWindow& window) {
   } catch (const std::bad_alloc&) {  // the turn alone needs less
   }
   if (std::string alone = AskModel(window.held); !alone.empty()) return {.held = std::move(alone)};
-  Log().error("PiiContext: A turn of {} bytes could not be redacted, and is hidden whole", window.held.size());
+  Log().error("PiiContext: A turn of {} bytes could not be redacted, and is hidden whole",
+              window.held.size());
   return {.held = kAllHidden};
 }
 
@@ -85,7 +86,8 @@ std::size_t CountWords(std::string_view text) {
   constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
   std::size_t words = 0;
   ForEachRun(
-      text, [=](char c) { return kWhiteSpace.find(c) == kWhiteSpace.npos; }, [&](std::string_view) { ++words; });
+      text, [=](char c) { return kWhiteSpace.find(c) == kWhiteSpace.npos; },
+      [&](std::string_view) { ++words; });
   return words;
 }
 

@@ -8,9 +8,9 @@ namespace talvo::pipeline {
 
 void SttCallbackSink::On(TextFrame&& frame) {
   try {
-    Log().debug("[ASR {} channel:{} call_id:{} start:{} end:{}] {} bytes", frame.partial_ ? "partial" : "final",
-                channel_, frame.tag_, Time::FormatUtc(frame.start_time_), Time::FormatUtc(frame.EndTime()),
-                frame.text_.size());
+    Log().debug("[ASR {} channel:{} call_id:{} start:{} end:{}] {} bytes",
+                frame.partial_ ? "partial" : "final", channel_, frame.tag_,
+                Time::FormatUtc(frame.start_time_), Time::FormatUtc(frame.EndTime()), frame.text_.size());
     if (callback_) callback_(frame);
   } catch (...) {  // its text may quote the transcript
     Log().error("SttCallbackSink::On: The transcript callback threw an exception, call_id:{}", frame.tag_);

@@ -33,8 +33,10 @@ class SttProcessorTest : public testing::Test {
   }
 
   void Segment(std::size_t ms, std::chrono::seconds start = 1s, std::string_view tag = "A") {
-    stt_.On(AudioFrame{
-        .tag_ = std::string(tag), .data_ = sound_.data(), .size_ = 16 * ms, .start_time_ = SystemTime(start)});
+    stt_.On(AudioFrame{.tag_ = std::string(tag),
+                       .data_ = sound_.data(),
+                       .size_ = 16 * ms,
+                       .start_time_ = SystemTime(start)});
   }
   void Command(Kind kind) { stt_.On(ControlFrame{.kind_ = kind}); }
 

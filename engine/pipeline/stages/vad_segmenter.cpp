@@ -33,8 +33,9 @@ VadSegmenter::VadModelHandle VadSegmenter::LoadVadModel(const std::string& path,
     return model;
   }
   if (!LooksLikeModelFile(path)) {
-    Log().warn("[VadSegmenter] '{}' is not a model file. VAD inference disabled until a model path is provided.",
-               path);
+    Log().warn(
+        "[VadSegmenter] '{}' is not a model file. VAD inference disabled until a model path is provided.",
+        path);
     return model;
   }
   if (const nn::Result<void> loaded = model.processor->LoadUnifiedModel(path, key); !loaded.ok()) {
@@ -81,8 +82,8 @@ void VadSegmenter::SetIsLast() {
 
 bool VadSegmenter::WaitForFlush(std::chrono::milliseconds timeout, const std::stop_token& stop) {
   std::unique_lock lock(tag_mutex_);
-  const bool complete =
-      flush_cv_.wait_for(lock, stop, timeout, [this] { return std::ranges::none_of(marks_, &Mark::IsFlush); });
+  const bool complete = flush_cv_.wait_for(lock, stop, timeout,
+                                           [this] { return std::ranges::none_of(marks_, &Mark::IsFlush); });
   Log().debug("[VadSegmenter::WaitForFlush] result={} current_tag='{}' post_flush={}", complete, current_tag_,
               post_flush_.load());
   return complete;
@@ -140,8 +141,9 @@ void VadSegmenter::ApplyPendingContextTag(std::string tag) {
 }
 
 void VadSegmenter::CompleteFlush() {
-  Log().debug("[VadSegmenter::RunVad] flushing: setting post_flush=true, flush_complete=true, current_tag='{}'",
-              current_tag_);
+  Log().debug(
+      "[VadSegmenter::RunVad] flushing: setting post_flush=true, flush_complete=true, current_tag='{}'",
+      current_tag_);
   ForgetStream();
   post_flush_ = true;
   const std::lock_guard lock(tag_mutex_);
@@ -157,7 +159,8 @@ void VadSegmenter::OnReset() {
   post_flush_ = false;
   const std::lock_guard lock(tag_mutex_);
   current_tag_.clear();
-  std::erase_if(marks_, [this](const Mark& mark) { return mark.IsFlush() && mark.position <= ReadPosition(); });
+  std::erase_if(marks_,
+                [this](const Mark& mark) { return mark.IsFlush() && mark.position <= ReadPosition(); });
   flush_cv_.notify_all();
 }
 
@@ -190,7 +193,8 @@ void VadSegmenter::RunVad(std::span<const float> chunk, bool end_of_stream) {
 }
 
 // Failures aren't logged: a model that didn't load, which the log has told, fails ten times a second.
-std::vector<nn::SpeechSegment> VadSegmenter::FindSegments(std::span<const float> samples, bool end_of_stream) {
+std::vector<nn::SpeechSegment> VadSegmenter::FindSegments(std::span<const float> samples,
+                                                          bool end_of_stream) {
   if (!vad_) return {};
   try {
     auto found = vad_->ProcessAudio({samples.begin(), samples.end()}, end_of_stream);
@@ -210,7 +214,8 @@ void VadSegmenter::OnSpeechDetected() {
 void VadSegmenter::EmitSegment(nn::SpeechSegment& segment) {
   // The stream's origin moves when sound comes in a burst or the clock is set, but later stages order turns by
   // their start times.
-  const SystemTime start = std::max(TimeAt(segment.start_ms), last_segment_start_ + std::chrono::milliseconds(1));
+  const SystemTime start =
+      std::max(TimeAt(segment.start_ms), last_segment_start_ + std::chrono::milliseconds(1));
   const SystemTime end = start + std::chrono::milliseconds(segment.end_ms - segment.start_ms);
   last_segment_start_ = start;
   if (segment.forced) {
@@ -233,14 +238,16 @@ void VadSegmenter::EmitSegment(nn::SpeechSegment& segment) {
 void VadSegmenter::EmitStartTurn(SystemTime time) {
   if (!std::exchange(in_turn_, true)) EmitEvent(EventType::Start, time);
   if (!control_target_) return;
-  control_target_->On({.generation_ = Generation(), .tag_ = current_tag_, .kind_ = ControlFrame::Kind::StartTurn});
+  control_target_->On(
+      {.generation_ = Generation(), .tag_ = current_tag_, .kind_ = ControlFrame::Kind::StartTurn});
 }
 
 void VadSegmenter::EmitEndTurn(SystemTime time, bool with_event) {
   in_turn_ = false;
   if (with_event) EmitEvent(EventType::End, time);
   if (!control_target_) return;
-  control_target_->On({.generation_ = Generation(), .tag_ = current_tag_, .kind_ = ControlFrame::Kind::EndTurn});
+  control_target_->On(
+      {.generation_ = Generation(), .tag_ = current_tag_, .kind_ = ControlFrame::Kind::EndTurn});
   ++end_turns_sent_;
 }
 

@@ -27,7 +27,8 @@ class VadSegmenterTest : public testing::Test, public Sink<AudioFrame>, public S
     vad_->Connect(this);
     vad_->SetControlTarget(this);
     vad_->SetEventCallback([this](const VadSegmenter::Event& event) {
-      events_.push_back((event.type == VadSegmenter::EventType::Start ? "start " : "end ") + event.context_tag);
+      events_.push_back((event.type == VadSegmenter::EventType::Start ? "start " : "end ") +
+                        event.context_tag);
     });
   }
 
@@ -49,7 +50,8 @@ class VadSegmenterTest : public testing::Test, public Sink<AudioFrame>, public S
 
   void On(AudioFrame&& frame) override {
     if (!frame.HasStartTime()) return;
-    output_.push_back(fmt::format("{} ms of {} in '{}'", frame.size_ / 16, std::ranges::max(frame.Samples()), frame.tag_));
+    output_.push_back(
+        fmt::format("{} ms of {} in '{}'", frame.size_ / 16, std::ranges::max(frame.Samples()), frame.tag_));
     starts_.push_back(frame.start_time_);
   }
   void On(ControlFrame&& frame) override {
