@@ -5,7 +5,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <exception>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <mutex>
+#include <new>
+#include <stdexcept>
 
 namespace talvo_sdk::times {
 namespace {
@@ -90,6 +95,38 @@ std::string offset_text(std::chrono::minutes offset, bool numeric_zero) {
   return fmt::format("{}{:02}:{:02}", offset.count() < 0 ? '-' : '+', minutes / 60, minutes % 60);
 }
 
+// A zone's offsets, each by the moment from which it holds. None for a name that is no zone's.
+using Offsets = std::map<sys_seconds, std::chrono::minutes>;
+
+Offsets read_offsets(std::string_view name) {
+  // The system's folder of zones also holds a link to the machine's own setting, which is no zone's name.
+  if (name == "localtime") return {};
+  try {
+    // Searches the names found in that folder; `name` itself never reaches the file system.
+    const date::time_zone* const zone = date::locate_zone(name);
+    Offsets offsets;
+    for (sys_seconds from = kFirst; from < kEnd;) {
+      const date::sys_info info = zone->get_info(from);
+      // Before standard time, offsets had seconds, which no text can show.
+      offsets[from] = std::chrono::round<std::chrono::minutes>(info.offset);
+      from = info.end > from ? info.end : kEnd;
+    }
+    return offsets;
+  } catch (const std::runtime_error&) {  // unknown, or the system has no zone data
+    return {};
+  }
+}
+
+// When a process exits, the library destroys its zones before a host's global SDK stamps its last events. So
+// each zone that has been asked for is copied, and never destroyed.
+const Offsets& offsets_of(std::string_view name) {
+  static std::mutex mutex;
+  static auto& zones = *new std::map<std::string, Offsets, std::less<>>;
+  const std::lock_guard lock(mutex);
+  const auto known = zones.find(name);
+  return (known != zones.end() ? known : zones.emplace(name, read_offsets(name)).first)->second;
+}
+
 }  // namespace
 
 Instant Instant::from(std::chrono::system_clock::time_point time) {
@@ -134,17 +171,14 @@ std::string to_text(Instant instant, const Form& form) {
 }
 
 Expected<std::chrono::minutes, std::string> utc_offset(std::string_view zone, Instant instant) {
-  const Unexpected<std::string> failure("failed to parse timezone");
-  // The system's folder of zones also holds a link to the machine's own setting, which is no zone's name.
-  if (zone == "localtime") return failure;
   try {
-    // Searches the names found in that folder; `zone` itself never reaches the file system.
-    const auto info = date::locate_zone(zone)->get_info(sys_seconds(std::chrono::seconds(instant.seconds)));
-    // Before standard time, offsets had seconds, which no text can show.
-    return std::chrono::round<std::chrono::minutes>(info.offset);
-  } catch (const std::exception&) {  // unknown, or the system has no zone data
-    return failure;
+    if (const Offsets& offsets = offsets_of(zone); !offsets.empty()) {
+      const sys_seconds second{std::chrono::seconds(instant.seconds)};
+      return std::prev(offsets.upper_bound(std::max(second, kFirst)))->second;
+    }
+  } catch (const std::bad_alloc&) {  // the next call tries again
   }
+  return Unexpected<std::string>("failed to parse timezone");
 }
 
 }  // namespace talvo_sdk::times
