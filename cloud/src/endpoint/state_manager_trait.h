@@ -6,44 +6,14 @@
 #pragma once
 
 #include <chrono>
-#include <string>
-#include <variant>
 
-#include "endpoint/endpoint_error.h"
+#include "endpoint/error/endpoint_error.h"
+#include "endpoint/records/group_settings.h"
+#include "endpoint/state/state_update.h"
 #include "utils/auth_token/auth_token.h"
 #include "utils/expected.h"
 
 namespace talvo_sdk::endpoint {
-
-struct EndpointInfo {
-  std::string user_id;
-  std::string name;
-};
-
-struct EpGroupInfo {
-  std::string id;
-  std::string name;
-};
-
-struct AppInfo {
-  std::string model;
-  std::string version;
-};
-
-// Whom reports come from. Without a user all texts are empty.
-struct GroupSettings {
-  EndpointInfo endpoint;
-  EpGroupInfo group;
-  AppInfo app;
-  std::string group_timezone;
-  std::string bearer_token;
-};
-
-// One change of the state.
-struct LoggedInStatusChanged {
-  bool logged_in = false;
-};
-using StateUpdate = std::variant<LoggedInStatusChanged>;
 
 class StateManagerTrait {
  public:

@@ -35,7 +35,7 @@ class RecordingStateManager final : public endpoint::StateManagerTrait {
   }
   void set_bearer_token(const auth_token::JwtToken& token) override { add("token: " + token.token); }
   Expected<void, endpoint::EndpointError> update_state(const endpoint::StateUpdate& update) override {
-    add(std::get<endpoint::LoggedInStatusChanged>(update).logged_in ? "logged in" : "logged out");
+    add(std::get<endpoint::LoggedInStatusChanged>(update).value ? "logged in" : "logged out");
     return Unexpected<endpoint::EndpointError>({endpoint::EndpointError::TelemetryError, "no telemetry"});
   }
   void set_counter_interval(std::chrono::seconds interval) override {

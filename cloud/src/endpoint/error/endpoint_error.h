@@ -3,6 +3,9 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
+
+#include "utils/expected.h"
 
 namespace talvo_sdk::endpoint {
 
@@ -15,11 +18,19 @@ struct EndpointError {
     TelemetryError,
   };
 
-  // "Telemetry error: no connection"
+  // Telemetry error: no connection
   std::string text() const;
+  // TelemetryError("no connection")
+  std::string debug() const;
 
   Kind kind;
   std::string detail;
 };
+
+using Result = Expected<void, EndpointError>;
+
+inline Unexpected<EndpointError> fail(EndpointError error) {
+  return Unexpected<EndpointError>(std::move(error));
+}
 
 }  // namespace talvo_sdk::endpoint
