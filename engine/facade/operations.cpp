@@ -83,6 +83,7 @@ Event SdkImpl::Await(NextEvent<Event>& events, const std::function<Refusal()>& r
 template <typename Request>
 SdkImpl::Refusal SdkImpl::LogIn(const Request& request) {
   if (user_.IsActive()) return BadRequest("User is already activated");
+  FlushRawUsage();  // the sound so far is not the new user's
   request();
   return std::nullopt;
 }
@@ -154,6 +155,7 @@ SdkResult SdkImpl::ActivateApiKey(const std::string& api_key) {
 SdkImpl::Refusal SdkImpl::LogOut() {
   // The cloud half is asked too: the news of the login may have been lost for want of memory.
   if (!user_.IsActive() && cloud_->get_portal_version() == 0) return BadRequest("User is not activated");
+  FlushRawUsage();  // while it still counts for this user
   cloud_->deactivate_user();
   return std::nullopt;
 }

@@ -173,6 +173,7 @@ void SdkImpl::EndLostSession() try {
 }
 
 void SdkImpl::FlushRawUsage() try {
+  const std::lock_guard one_at_a_time(usage_mutex_);
   const std::vector<RawUsageStreamEntry> streams = usage_.Snapshot();
   if (!streams.empty()) {
     cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::RawUsageEvent),

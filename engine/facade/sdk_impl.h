@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -130,7 +131,7 @@ class SdkImpl final : public ITalvoAppSdk {
   void HandleFeedbackEvent(const FeedbackEventData& feedback);
   void HandleLostEvent();  // this and the next on any thread
   void EndLostSession();
-  void FlushRawUsage();
+  void FlushRawUsage();  // on any thread
 
   // In the order in which they start. They end in the opposite one.
   const AppInitParams params_;
@@ -144,6 +145,7 @@ class SdkImpl final : public ITalvoAppSdk {
   cloud_interop::CloudSdkWrapper cloud_;
   int overtaken_sessions_ = 0;  // whose login was told and whose logout wasn't yet; for the SDK thread
   RawUsageTracker usage_;
+  std::mutex usage_mutex_;  // keeps its reports in the order of their totals
   Processors processors_;
   std::unique_ptr<Services> services_;  // until Stop()
   RecurringTimer usage_timer_;

@@ -101,7 +101,14 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   virtual void AutoActivateUserAsync(bool force) = 0;
   virtual ActivationEventData AutoActivateUser(bool force) = 0;
 
-  // An event of the application, as JSON.
+  // An event of the application, as JSON. While a user is logged in, these types have an effect:
+  //    6, 8   the screen is locked, unlocked: pauses the reports of usage and loses none; the text is free
+  //    7      a call starts: {"data":{"callId":"c1","startTime":"2025-01-01T10:00:00Z"}}; with "endTime" it ends
+  //    9, 11  voice personalisation, frame drops: {"data":{...}}
+  //    10     anything else that the service should know: {"data":{"name":"...","properties":{...}}}
+  //    12     the endpoint's state has changed: {"states":{"micEngagedStatus":true}}
+  //    16     the totals of processed sound, by which the customer is billed; the SDK sends these itself
+  // A text that can't be read changes nothing.
   virtual void SendTelemetryEvent(std::uint8_t event_type, const std::string& json) = 0;
   // The proxy that the SDK would use; empty for none.
   virtual std::string GetProxyForURL(const std::string& url) = 0;

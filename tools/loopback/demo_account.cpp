@@ -173,9 +173,10 @@ void serve_calls(Server& server, const DemoAccount& account) {
                          {"insights", {{"summary", {{"value", "The caller asked for a new password."}}}}}};
   server.on("GET /api/v1/calls/*", authorised(Reply{.body = insights.dump()}));
   server.on("GET /api/v1/calls/history", authorised(Reply{.body = json{{"calls", account.calls}}.dump()}));
-  server.on("POST /api/v1/calls/*", authorised(Reply{}));
+  server.on("POST /api/v1/calls/*", authorised(Reply{}));  // feedback, and transcripts
   server.on("PATCH /api/v1/calls/*", authorised(Reply{}));
-  server.on("POST /api/v1/events/*", Reply{});
+  server.on("POST /api/v1/events/*", authorised(Reply{}));
+  server.on("POST /api/v1/events/pre-login", Reply{});
   server.on("POST /v2/track", Reply{});
 }
 

@@ -71,6 +71,7 @@ class TalvoSDK {
 
   // ---- News for the services. They wait while more than a thousand messages are under way.
 
+  // Raw usage never waits, and counts for whoever is logged in during this call.
   virtual void send_telemetry_event(std::uint8_t event_type, std::string json) = 0;
   virtual void publish_transcripts(std::string json) = 0;
   // All that was said in the call has been published.

@@ -16,8 +16,8 @@ void TranscriptPublishEventData::fields(json::Fields& f) {
 void CallTrackEventData::fields(json::Fields& f) {
   f.required("callId", call_id);
   f.required("startTime", start_time);
-  f.required("endTime", end_time);
-  f.required("processNames", process_names);
+  f.defaulted("endTime", end_time);
+  f.defaulted("processNames", process_names);
 }
 
 void CallInfo::fields(json::Fields& f) {

@@ -28,7 +28,7 @@ struct TranscriptPublishEventData {
 struct CallTrackEventData {
   std::string call_id;
   std::string start_time;
-  std::string end_time;
+  std::string end_time;                    // empty: the call starts
   std::vector<std::string> process_names;  // the programs that took part
 
   void fields(json::Fields& f);

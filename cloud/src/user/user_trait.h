@@ -71,6 +71,7 @@ class UserTrait {
   // ---- News from the engine half. Nothing is posted. When the SDK ends these only store, and wait for no
   // server (telemetry/service/delivery.h). Their stop token fires when even storing takes too long.
 
+  // Raw usage comes on the engine half's own thread, and touches only memory.
   virtual void handle_telemetry_event(types::enums::TelemetryEventType type, const std::string& json,
                                       const std::stop_token& stop) = 0;
   virtual void handle_screen_lock(bool locked, const std::stop_token& stop) = 0;

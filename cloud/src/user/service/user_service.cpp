@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "user/service/log_zipper.h"
+#include "utils/json/json.h"
 #include "utils/log/log.h"
 
 namespace talvo_sdk::user {
@@ -30,8 +31,9 @@ UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
       system_info_(std::move(system_info)),
       sender_(std::move(sender)),
       prelogin_(delivery, environment, directories_.config_dir, system_info_),
+      producer_setup_{runtime, delivery, environment, directories_.config_dir, system_info_},
       client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_,
-              {directories_.model_dir, directories_.dyn_models_dir}) {}
+              producer_setup_, {directories_.model_dir, directories_.dyn_models_dir}) {}
 
 // ---- Before a login
 
@@ -193,16 +195,50 @@ Expected<std::vector<types::structs::EntitledModel>, UserError> UserService::get
 
 // ---- News from the engine half
 
+// The state manager hears of usage also without a user, so that it can tell the next one's sound from the rest.
 void UserService::handle_telemetry_event(TelemetryEventType type, const std::string& json,
                                          const std::stop_token& stop) {
-  if (active_ == PortalVersion::None) prelogin_.try_send(type, json, stop);
+  if (type == TelemetryEventType::RawUsageEvent) {
+    const auto taken = state_manager_.handle_raw_usage_event(json);
+    if (!taken) log.error("Failed to handle raw usage event: {}", taken.error().debug());
+    return;
+  }
+  const PortalVersion active = active_;
+  if (active == PortalVersion::Current) client_.handle_telemetry_event(type, json);
+  if (active == PortalVersion::None) prelogin_.try_send(type, json, stop);
+}
+
+void UserService::handle_screen_lock(bool locked, const std::stop_token&) {
+  if (active_ == PortalVersion::Current) state_manager_.handle_screen_lock(locked);
+}
+
+void UserService::publish_transcripts(const std::string& json, const std::stop_token&) {
+  if (active_ != PortalVersion::Current) return;
+  const auto utterance = json::read<types::structs::TranscriptPublishEventData>(json);
+  if (!utterance) return log.error("Failed to parse transcript: {}", utterance.error().text);
+  const auto published = state_manager_.publish_transcripts(*utterance);
+  if (!published) log.error("Failed to publish transcript: {}", published.error().debug());
+}
+
+void UserService::notify_qsi_drain(const std::string& call_id, const std::stop_token&) {
+  if (active_ == PortalVersion::Current) state_manager_.drain_active_call(call_id, false);
 }
 
 // A login or logout that the end has stopped may still be at work, so this waits for its turn.
 void UserService::handle_shutdown(const std::stop_token& stop) {
   const SessionTurns::Turn turn(turns_, SessionTurns::Logout, stop);
+  log_endpoint_out();
   prelogin_.try_send(TelemetryEventType::ApplicationExit, R"({"terminate_reason":"shutdown"})", stop);
   client_.models().stop_downloads();
+}
+
+// Without a login these events would name nobody.
+void UserService::log_endpoint_out() {
+  if (!state_manager_.get_logged_in_status()) return;
+  const auto updated = state_manager_.update_state_synchronously(endpoint::LoggedInStatusChanged{false});
+  if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
+  state_manager_.finalize_active_call(true);
+  state_manager_.stop_background_workers();
 }
 
 // ---- Messages

@@ -17,6 +17,7 @@
 #include <functional>
 #include <memory>
 
+#include "endpoint/manager/state_manager.h"
 #include "telemetry/routing/prelogin_service.h"
 #include "telemetry/service/delivery.h"
 #include "user/directories.h"
@@ -61,12 +62,10 @@ class UserService final : public UserTrait {
 
   void handle_telemetry_event(types::enums::TelemetryEventType type, const std::string& json,
                               const std::stop_token& stop) override;
+  void handle_screen_lock(bool locked, const std::stop_token& stop) override;
+  void publish_transcripts(const std::string& json, const std::stop_token& stop) override;
+  void notify_qsi_drain(const std::string& call_id, const std::stop_token& stop) override;
   void handle_shutdown(const std::stop_token& stop) override;
-
-  // Nothing needs these yet.
-  void handle_screen_lock(bool, const std::stop_token&) override {}
-  void publish_transcripts(const std::string&, const std::stop_token&) override {}
-  void notify_qsi_drain(const std::string&, const std::stop_token&) override {}
 
  private:
   using Login = std::function<Activation(const std::stop_token& stop)>;
@@ -75,6 +74,7 @@ class UserService final : public UserTrait {
   Activation log_in(const SessionTurns::Turn& turn, const Login& login);
   void set_active(PortalVersion version);
   void note_product(const std::vector<types::enums::ModelType>& supported);
+  void log_endpoint_out();
   Expected<types::structs::FeedbackEventData, UserError> send_feedback(const v3::Authorization& authorization,
                                                                        bool sentiment,
                                                                        const std::string& description,
@@ -96,7 +96,8 @@ class UserService final : public UserTrait {
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
   const messaging::Sender sender_;
   telemetry::PreLoginService prelogin_;
-  endpoint::NoStateManager state_manager_;
+  const endpoint::ProducerSetup producer_setup_;
+  endpoint::StateManager state_manager_{producer_setup_};
   v3::UserV3 client_;
   SessionTurns turns_;
   std::atomic<PortalVersion> active_ = PortalVersion::None;

@@ -114,6 +114,7 @@ TEST(UserService, LogsOutAtEachRequestOfALogin) {
   Host undisturbed;
   ASSERT_TRUE(undisturbed.log_in());
   for (const std::string& request : undisturbed.server.lines()) {
+    if (request.starts_with("POST /api/v1/events/")) continue;  // no login waits for these
     for (const bool hangs : {true, false}) {
       SCOPED_TRACE(request + (hangs ? " hangs" : " is answered"));
       Host host;
@@ -182,9 +183,8 @@ TEST(UserService, RunsOneLoginAtATime) {
   EXPECT_TRUE(second.get());
   EXPECT_EQ(host.service.get_portal_version(), PortalVersion::Current);
 
-  const std::size_t sent = host.server.requests().size();
   EXPECT_EQ(host.log_in().error(), UserError(UserError::SessionExists));
-  EXPECT_EQ(host.server.requests().size(), sent);
+  EXPECT_EQ(host.server.requests(kAuthenticate).size(), 1);
   EXPECT_THAT(host.events(), ElementsAre("Activate false", "Activate false"));
 }
 
@@ -312,7 +312,7 @@ TEST(UserService, DoesNothingForAUserWhoseLoginFailed) {
   EXPECT_THAT(*service.get_access_token(kNeverStops), StartsWith("ey"));
   EXPECT_EQ(service.get_entitled_models({"m"}, kNeverStops)->size(), 1);
   EXPECT_TRUE(service.update_endpoint_preferences({"k", true, "r", "User"}, kNeverStops));
-  EXPECT_THAT(host.server.requests().back().body, HasSubstr(R"("preferenceKey":"k")"));
+  EXPECT_THAT(host.server.requests("POST */preferences").back().body, HasSubstr(R"("preferenceKey":"k")"));
 }
 
 // ---- Feedback
@@ -333,6 +333,8 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
   ASSERT_TRUE(host.log_in());
   const support::TemporaryDirectory logs;
   const support::TemporaryDirectory temporary;
+  host.server.wait_for("POST /api/v1/events/counter");
+  host.settle();  // no worker may read the environment while it changes
   setenv("TMPDIR", temporary.path().c_str(), 1);
   host.events();
   const auto submit = [&] {
@@ -340,7 +342,7 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
   };
 
   EXPECT_TRUE(submit()) << "there are no logs yet";
-  EXPECT_THAT(host.server.requests().back().body, HasSubstr("SystemSummary.json"));
+  EXPECT_THAT(host.server.requests(kFeedback).back().body, HasSubstr("SystemSummary.json"));
 
   std::ofstream(logs.path() / "TalvoSdk.2025-06-15.log") << "line";
   fs::perms permissions{};
@@ -350,7 +352,7 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
   });
   EXPECT_TRUE(submit());
   EXPECT_EQ(permissions, fs::perms::owner_all);
-  const std::string body = host.server.requests().back().body;
+  const std::string body = host.server.requests(kFeedback).back().body;
   EXPECT_THAT(body, HasSubstr("name=\"sentiment\"\r\n\r\nfalse\r\n"));
   EXPECT_THAT(body, HasSubstr("name=\"description\"\r\n\r\nüber \"laut\"\r\n"));
   EXPECT_THAT(body, HasSubstr("name=\"file\"; filename=\"feedback_user"));
@@ -363,7 +365,7 @@ TEST(UserService, SendsFeedbackWithTheLogs) {
   }
   host.server.on(kFeedback, Reply{.body = R"({"success":false})"});
   EXPECT_FALSE(submit());
-  const std::size_t size = host.server.requests().back().body.size();
+  const std::size_t size = host.server.requests(kFeedback).back().body.size();
   EXPECT_GT(size, 2'200'000);
   EXPECT_LT(size, 2'300'000);
 

@@ -85,16 +85,19 @@ void UserV3::configure_state_after_activation(const types::structs::UserInfo& us
     const std::lock_guard no_renewal(ref_->refresh_lock);  // whose newer token this one would replace
     const auto token = valid.and_then([this] { return current_access_token(); });
     if (!token) log.error("Failed to get access token for state config: {}", token.error().text());
-    state_manager_.set_group_settings({
+    const endpoint::GroupSettings identity{
         .endpoint = {user.id, user.first_name + " " + user.last_name},
         .group = {group.id, group.name},
         .app = {"v1", system_info_->app_version.to_string()},
         .group_timezone = settings.time_zone,
         .bearer_token = token.value_or(""),
-    });
+    };
+    state_manager_.set_group_settings(identity);
+    ref_->endpoint_telemetry.set_group_settings(identity);
   }
   if (stop.stop_requested()) return;
   state_manager_.restart_background_workers();
+  ref_->endpoint_telemetry.restart_background_worker();
   if (stop.stop_requested()) return;
   const auto updated = state_manager_.update_state(endpoint::LoggedInStatusChanged{true});
   if (!updated) log.error("Failed to update logged-in state: {}", updated.error().text());

@@ -53,6 +53,32 @@ class RecordingStateManager final : public endpoint::StateManagerTrait {
     add(synchronously ? "end call and wait" : "end call");
   }
 
+  void handle_screen_lock(bool locked) override { add(locked ? "screen locked" : "screen unlocked"); }
+  endpoint::Result handle_endpoint_state_event(std::string_view report) override {
+    add(fmt::format("state: {}", report));
+    return {};
+  }
+  endpoint::Result handle_call_track_event(std::string_view report) override {
+    add(fmt::format("call: {}", report));
+    return {};
+  }
+  endpoint::EndpointState get_current_state() const override { return {.hardware_state = {.os = "Debian"}}; }
+
+  // The client has no use for the rest.
+  bool should_send_telemetry() const override { return false; }
+  bool get_logged_in_status() const override { return false; }
+  endpoint::Result update_states(const std::vector<endpoint::StateUpdate>&) override { return {}; }
+  endpoint::Result update_state_synchronously(const endpoint::StateUpdate&) override { return {}; }
+  endpoint::Result send_state_event(const endpoint::EndpointState&, bool) override { return {}; }
+  endpoint::Result send_state_event_synchronously(const endpoint::EndpointState&, bool) override {
+    return {};
+  }
+  endpoint::Result handle_raw_usage_event(std::string_view) override { return {}; }
+  endpoint::Result publish_transcripts(const types::structs::TranscriptPublishEventData&) override {
+    return {};
+  }
+  void drain_active_call(const std::string&, bool) override {}
+
   std::function<void()> on_restart;
 
   // What has come since the last look.
@@ -95,6 +121,8 @@ struct ConnectedClient : support::AccountSetup {
         {{"sub", account.endpoint_id}, {"iat", now.count()}, {"exp", (now + lifetime).count()}});
   }
 
+  const endpoint::ProducerSetup producer_setup{runtime, delivery, types::enums::Environment::Staging,
+                                               directory.path(), system_info};
   RecordingStateManager state_manager;
   UserV3 user{runtime,
               types::enums::Environment::Staging,
@@ -102,6 +130,7 @@ struct ConnectedClient : support::AccountSetup {
               system_info,
               messaging::Sender(queue),
               state_manager,
+              producer_setup,
               {directory.path() / "models", directory.path() / "dynamic"}};
 };
 

@@ -89,6 +89,7 @@ UserV3::Result UserV3::refresh_access_token() {
   const auto tokens = renew_tokens(*credential, api_key);
   if (!tokens) return fail(tokens.error());
   state_manager_.set_bearer_token(tokens->access_token);
+  ref_->endpoint_telemetry.set_bearer_token(tokens->access_token);
 
   lock.lock();
   set_tokens(*ref_->credential_store.value, *tokens);  // the refresh lock has kept it in its place

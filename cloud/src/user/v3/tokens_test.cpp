@@ -69,7 +69,7 @@ TEST(AccessToken, IsNeverRenewedWithTheKeyOfAnotherUser) {
   ASSERT_TRUE(client.user.activate_api_key_inner("first", kNeverStops));
   ASSERT_TRUE(client.log_out());
   UserV3 other(client.runtime, types::enums::Environment::Staging, client.services(), client.system_info,
-               messaging::Sender(client.queue), client.state_manager, {});
+               messaging::Sender(client.queue), client.state_manager, client.producer_setup, {});
   ASSERT_TRUE(other.activate_api_key_inner("second", kNeverStops));
 
   ASSERT_TRUE(client.user.cached_activate_user_inner(kNeverStops));

@@ -16,6 +16,7 @@ const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 UserV3::UserV3(tasks::Runtime& runtime, types::enums::Environment environment,
                services::ServiceTable services, std::shared_ptr<const system_info::SystemInfo> system_info,
                messaging::Sender event_sender, endpoint::StateManagerTrait& state_manager,
+               const endpoint::ProducerSetup& producer_setup,
                model_service::ModelDirectories model_directories)
     : ApiClient(environment, std::move(services), *system_info),
       runtime_(runtime),
@@ -23,7 +24,8 @@ UserV3::UserV3(tasks::Runtime& runtime, types::enums::Environment environment,
       event_sender_(std::move(event_sender)),
       state_manager_(state_manager),
       model_service_(runtime, std::move(model_directories), event_sender_),
-      ref_(new UserV3Ref{.credential_store = credential_store(system_info_->user.user_name)}) {}
+      ref_(new UserV3Ref{.endpoint_telemetry = endpoint::EndpointTelemetryEvent(producer_setup),
+                         .credential_store = credential_store(system_info_->user.user_name)}) {}
 
 UserV3::~UserV3() = default;
 

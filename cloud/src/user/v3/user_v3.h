@@ -1,7 +1,8 @@
 // The client of the current account service and of its identity service. It logs the user in and out, keeps
 // the session alive between the two, and knows what the user may use.
 //
-//   UserV3 client(runtime, environment, services, system_info, sender, state_manager, model_directories);
+//   UserV3 client(runtime, environment, services, system_info, sender, state_manager, producer_setup,
+//                 model_directories);
 //   const auto login = client.activate_api_key_inner(key, stop);
 //   if (!login) return fail(login.error().text());
 //   client.set_is_activated(true);
@@ -29,6 +30,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "endpoint/events/event_channel.h"
 #include "endpoint/state_manager_trait.h"
 #include "messaging/queue.h"
 #include "model_service/model_service.h"
@@ -63,7 +65,8 @@ class UserV3 : public ApiClient {
   // Sends nothing. The state manager outlives the client.
   UserV3(tasks::Runtime& runtime, types::enums::Environment environment, services::ServiceTable services,
          std::shared_ptr<const system_info::SystemInfo> system_info, messaging::Sender event_sender,
-         endpoint::StateManagerTrait& state_manager, model_service::ModelDirectories model_directories);
+         endpoint::StateManagerTrait& state_manager, const endpoint::ProducerSetup& producer_setup,
+         model_service::ModelDirectories model_directories);
   ~UserV3();
 
   // ---- Before a login
@@ -103,6 +106,10 @@ class UserV3 : public ApiClient {
   // Asks which model files the user needs, and changes nothing. The owner hands them to the model service.
   Expected<model_service::ModelSelection, UserError> select_models(const std::stop_token& stop);
   model_service::ModelService& models() { return model_service_; }
+
+  // Hands an event of the engine half to the state manager, or sends it as telemetry. Failures are logged.
+  // Without a user it is dropped, and so is a type that the event service doesn't know.
+  void handle_telemetry_event(types::enums::TelemetryEventType type, const std::string& json_data);
 
   // Renews the token first when it is about to expire.
   Expected<std::string, UserError> get_access_token(const std::stop_token& stop);
@@ -194,6 +201,11 @@ class UserV3 : public ApiClient {
   std::vector<Releases> get_releases_of_all(const std::vector<types::structs::ModelInfo>& models,
                                             const std::stop_token& stop);
   Releases get_model_releases(const std::string& query, const std::stop_token& stop);
+
+  // ---- telemetry.cpp
+
+  bool takes_events() const;
+  endpoint::Result send_as_telemetry(types::enums::TelemetryEventType type, const std::string& json_data);
 
   // ---- logout.cpp
 

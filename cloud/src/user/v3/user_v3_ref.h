@@ -17,6 +17,7 @@
 #include <optional>
 #include <string>
 
+#include "endpoint/events/endpoint_telemetry_event.h"
 #include "user/credential/credential.h"
 #include "user/v3/records/endpoint.h"
 #include "user/v3/records/entitlements.h"
@@ -28,6 +29,7 @@ namespace talvo_sdk::user::v3 {
 
 struct UserV3::UserV3Ref {
   std::atomic<bool> is_activated = false;
+  endpoint::EndpointTelemetryEvent endpoint_telemetry;  // guards itself
 
   std::mutex refresh_lock;
   std::atomic<std::uint64_t> renewals = 0;  // so far; changes under refresh_lock
