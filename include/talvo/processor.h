@@ -69,9 +69,9 @@ struct AudioAttributes {
 };
 
 // Has the processor transcribe the sound in place of converting it: it returns empty frames, and calls back
-// once for each turn of speech, in order. That happens on this machine whatever `cloud_inferencing` says, with
-// the newest STT and PII files in `models_dir`; both must be there. `model_name` chooses no file, but must name
-// an entitled model, such as "stt".
+// once for each turn of speech, in order. That happens on this machine whatever `cloud_inferencing` says,
+// with the newest STT and PII files in `models_dir`; both must be there. `model_name` chooses no file, but
+// must name an entitled model, such as "stt".
 //
 // Personal data is recognised by the words around it. A turn is therefore held until a later one has come and
 // the call has ten words, or until no speech has begun for 8 s. Destroy the processor to get the last turns.
@@ -119,16 +119,16 @@ struct ProcessorAttributes {
 // callback begins after that.
 //
 // A processor that transcribes delivers its open turns before its destructor returns, which takes 5 s at most
-// and may call back on the destroying thread: hold no lock that the callback needs. These turns are lost when it
-// is destroyed inside any callback, and when the SDK ends first.
+// and may call back on the destroying thread: hold no lock that the callback needs. These turns are lost when
+// it is destroyed inside any callback, and when the SDK ends first.
 class IAudioProcessor {
  public:
   virtual ~IAudioProcessor() = default;
 
   // Takes the next piece of the stream, a tenth of a second at most, at the pace at which it is spoken, and
   // returns what is ready: nothing at first, then on average as much as went in. The returned samples are
-  // valid until the next call on this processor. After the last input push 200 ms of silence, which brings out
-  // the rest.
+  // valid until the next call on this processor. After the last input push 200 ms of silence, which brings
+  // out the rest.
   virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
 };
 

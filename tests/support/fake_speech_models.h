@@ -1,5 +1,5 @@
-// Puts functions in the place of the models that the process transcribes and redacts with, for tests that need
-// a model to wait, to fail or to tell what it was asked:
+// Puts functions in the place of the models that the process transcribes and redacts with, for tests that
+// need a model to wait, to fail or to tell what it was asked:
 //
 //   support::ReplacePii([](const std::string&) -> std::string { throw std::runtime_error("no"); });
 //

@@ -49,8 +49,8 @@ void PipelineHandle::Build(Parts parts) {
   source_ = &source;
 }
 
-// The audio thread has a pool of its own. In the pipeline's it would have to clear and regrow buffers that have
-// held whole segments.
+// The audio thread has a pool of its own. In the pipeline's it would have to clear and regrow buffers that
+// have held whole segments.
 pipeline::AudioSource& PipelineHandle::AddInput() {
   const std::shared_ptr<AudioBufferPool> pool = AudioBufferPool::Create(kInputPoolSize, kMaxSamples);
   auto& source = pipeline_->Add<pipeline::AudioSource>("PassThroughSource", pool);

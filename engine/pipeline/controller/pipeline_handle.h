@@ -1,5 +1,5 @@
-// The pipeline of one direction, as a QSIController holds it. Nodes in brackets are there when they are needed
-// and have a model; each line runs on a thread of its own:
+// The pipeline of one direction, as a QSIController holds it. Nodes in brackets are there when they are
+// needed and have a model; each line runs on a thread of its own:
 //
 //   PassThroughSource -> InputResampler ->     the thread that pushes
 //   VadSegmenter -> [PostVadResampler] ->

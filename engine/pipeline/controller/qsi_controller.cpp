@@ -244,8 +244,8 @@ void QSIController::TearDown() {
   Log().info("QSIController::Deinitialize done");
 }
 
-// Whatever may still call into a pipeline ends before any pipeline goes: a turn of one direction can leave on a
-// thread of the other, or on the PII context's timer.
+// Whatever may still call into a pipeline ends before any pipeline goes: a turn of one direction can leave on
+// a thread of the other, or on the PII context's timer.
 void QSIController::ReleaseAll() {
   for (const auto& handle : pipelines_) handle->Stop();
   if (pii_context_) {

@@ -94,8 +94,8 @@ class QSIController {
 
   // ---- Calls ----
 
-  // An id begins a call. An empty text ends it: its last transcripts follow and, 5 s later at most, `on_drain`.
-  // An end first waits for the `on_drain` of the call before.
+  // An id begins a call. An empty text ends it: its last transcripts follow and, 5 s later at most,
+  // `on_drain`. An end first waits for the `on_drain` of the call before.
   void SetQSIContext(const std::string& context);
   // Between calls: speech is noticed and reported without a call id, but not transcribed.
   void EnterVadListenMode();

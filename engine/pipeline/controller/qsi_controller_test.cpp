@@ -1,5 +1,5 @@
-// A controller with real small models. No test has more than a second of sound under way at a time, so none is
-// dropped however slow the machine is.
+// A controller with real small models. No test has more than a second of sound under way at a time, so none
+// is dropped however slow the machine is.
 #include "pipeline/controller/qsi_controller.h"
 
 #include <gmock/gmock.h>

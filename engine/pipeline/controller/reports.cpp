@@ -1,5 +1,5 @@
-// What comes out of a controller's pipelines becomes reports to its owner. All of this runs on the controller's
-// threads, or on one that waits for a drain.
+// What comes out of a controller's pipelines becomes reports to its owner. All of this runs on the
+// controller's threads, or on one that waits for a drain.
 #include <utility>
 
 #include "common/log.h"
@@ -11,8 +11,8 @@
 namespace talvo {
 namespace {
 
-// An exception must end neither the thread nor the turn that it is working on. Its text isn't logged, since it
-// may quote a transcript.
+// An exception must end neither the thread nor the turn that it is working on. Its text isn't logged, since
+// it may quote a transcript.
 template <typename Event>
 void Report(const std::function<void(const Event&)>& callback, const Event& event, const char* what) {
   try {

@@ -1,5 +1,6 @@
 // One controller's share in the three models that the process has once: speech to text, PII redaction and end
-// of call. A model that it loads replaces the one before for everybody, and stays until the last share is gone.
+// of call. A model that it loads replaces the one before for everybody, and stays until the last share is
+// gone.
 #pragma once
 
 #include <cstdint>
@@ -14,8 +15,9 @@ namespace talvo {
 
 class SharedModels {
  public:
-  // Throws nn::Exception when the STT file doesn't load, or one of the others is there and doesn't. Where there
-  // is no file, a model that somebody else has loaded serves. No load begins once `abandoned` is requested.
+  // Throws nn::Exception when the STT file doesn't load, or one of the others is there and doesn't. Where
+  // there is no file, a model that somebody else has loaded serves. No load begins once `abandoned` is
+  // requested.
   SharedModels(const QsiRuntimeConfig& config, const std::stop_token& abandoned);
 
   bool HasStt() const { return stt_.has_value(); }

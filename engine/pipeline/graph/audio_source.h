@@ -1,5 +1,5 @@
-// Where sound enters a pipeline. One thread at a time pushes; the nodes behind it run on that thread as far as
-// the first one with a thread of its own.
+// Where sound enters a pipeline. One thread at a time pushes; the nodes behind it run on that thread as far
+// as the first one with a thread of its own.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,8 @@
 // What travels between the nodes of a pipeline: sound, text and commands. These are not the public records of
 // the same names.
 //
-// Each frame has a tag, the id of the call that it belongs to, and a generation. A command that resets a stage
-// also gives it its generation; from then on the stage drops sound and text of a lower one.
+// Each frame has a tag, the id of the call that it belongs to, and a generation. A command that resets a
+// stage also gives it its generation; from then on the stage drops sound and text of a lower one.
 #pragma once
 
 #include <chrono>

@@ -50,8 +50,8 @@ class Pipeline {
     edges_.push_back({NameOf(&from), NameOf(&to)});
   }
 
-  // Starts the threads in the order in which their nodes were added. Once `abandoned` is requested, they begin
-  // no further work.
+  // Starts the threads in the order in which their nodes were added. Once `abandoned` is requested, they
+  // begin no further work.
   void Start(const std::stop_token& abandoned = {});
   // Ends them in the opposite order. What is queued stays for the next start.
   void Stop();

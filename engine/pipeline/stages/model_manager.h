@@ -1,5 +1,5 @@
-// Holds the one model of its kind that all controllers of the process work with, and lets one thread at a time
-// call it.
+// Holds the one model of its kind that all controllers of the process work with, and lets one thread at a
+// time call it.
 //
 //   auto& holder = ModelManager<nn::ISTT>::Instance();
 //   holder.AddUser();

@@ -108,8 +108,8 @@ void VadSegmenter::ProcessChunk(std::span<const float> chunk, std::span<float>) 
   if (end_of_stream) CompleteFlush();
 }
 
-// The last of the tags that were set before this chunk was complete. A tag at the very end of the chunk is the
-// next chunk's, unless its stream ends there as well.
+// The last of the tags that were set before this chunk was complete. A tag at the very end of the chunk is
+// the next chunk's, unless its stream ends there as well.
 std::optional<std::string> VadSegmenter::TakeDueTag() {
   const std::lock_guard lock(tag_mutex_);
   const auto flush = std::ranges::find_if(marks_, &Mark::IsFlush);
@@ -212,8 +212,8 @@ void VadSegmenter::OnSpeechDetected() {
 }
 
 void VadSegmenter::EmitSegment(nn::SpeechSegment& segment) {
-  // The stream's origin moves when sound comes in a burst or the clock is set, but later stages order turns by
-  // their start times.
+  // The stream's origin moves when sound comes in a burst or the clock is set, but later stages order turns
+  // by their start times.
   const SystemTime start =
       std::max(TimeAt(segment.start_ms), last_segment_start_ + std::chrono::milliseconds(1));
   const SystemTime end = start + std::chrono::milliseconds(segment.end_ms - segment.start_ms);

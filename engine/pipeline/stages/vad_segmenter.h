@@ -2,9 +2,9 @@
 // call's id and its start time, between the commands StartTurn and EndTurn; beginnings and ends of speech are
 // also reported as events.
 //
-// A stream lasts from one SetContextTag() to the next, or to a SetIsLast(); after that, sound is ignored until
-// there is a new tag. Both take effect at the place in the sound at which they were called, however far the
-// worker is behind: the end of one call and the beginning of the next may be in the ring together.
+// A stream lasts from one SetContextTag() to the next, or to a SetIsLast(); after that, sound is ignored
+// until there is a new tag. Both take effect at the place in the sound at which they were called, however far
+// the worker is behind: the end of one call and the beginning of the next may be in the ring together.
 #pragma once
 
 #include <atomic>
