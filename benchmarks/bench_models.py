@@ -2,6 +2,7 @@
 import numpy as np
 from model_file import *
 from redaction import redaction
+from spoken_words import call_models
 
 random = np.random.default_rng(0)
 
@@ -16,3 +17,4 @@ def voice(x):
 
 write('voice.hdf5', model('voice', onnx(voice)))
 write('names.hdf5', redaction())
+call_models('call')

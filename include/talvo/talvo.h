@@ -548,13 +548,14 @@ typedef struct talvo_audio_attributes {
   void* user_data;
 } talvo_audio_attributes;
 
-/* Has the processor transcribe the sound in place of converting it: it gives empty frames, and calls back once
-   for each turn of speech, in order. That happens on this machine whatever `cloud_inferencing` says, with the
-   newest STT and PII files in `models_dir`; both must be there. `model_name` chooses no file, but must name an
-   entitled model, such as "stt".
+/* Has the processor transcribe the sound in place of converting it: it gives empty frames, and calls back
+   once for each turn of speech, in order. That happens on this machine whatever `cloud_inferencing` says,
+   with the newest STT and PII files in `models_dir`; both must be there. `model_name` chooses no file, but
+   must name an entitled model, such as "stt".
 
    Personal data is recognised by the words around it. A turn is therefore held until a later one has come and
-   the call has ten words, or until no speech has begun for 8 s. Destroy the processor to get the last turns. */
+   the call has ten words, or until no speech has begun for 8 s. Destroy the processor to get the last
+   turns. */
 typedef struct talvo_asr_attributes {
   bool redaction; /* also give the text without personal data; "[REDACTED]" where that fails */
   talvo_text_callback callback; /* always to be set */
@@ -603,9 +604,9 @@ TALVO_API int talvo_processor_process_frame(talvo_processor* processor, const ta
 
 /* No callback of the processor runs when this returns; inside a callback, none begins any more.
 
-   A processor that transcribes first delivers its open turns, which takes 5 s at most and may call back on this
-   thread: hold no lock that the callback needs. The handle is no longer valid by then. These turns are lost when
-   it is destroyed inside any callback, and when the SDK ends first. */
+   A processor that transcribes first delivers its open turns, which takes 5 s at most and may call back on
+   this thread: hold no lock that the callback needs. The handle is no longer valid by then. These turns are
+   lost when it is destroyed inside any callback, and when the SDK ends first. */
 TALVO_API int talvo_processor_destroy(talvo_processor* processor);
 
 /* ---- The SDK's own devices --------------------------------------------------------------------------- */

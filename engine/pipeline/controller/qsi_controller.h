@@ -2,10 +2,10 @@
 // and ends of speech, and the end of the call come out.
 //
 //   QSIController controller(on_transcript, on_vad, on_drain, on_eoc);
-//   controller.Initialize(config);                                    // loads models: slow, may throw
-//   controller.SetQSIContext("call-1");                               // a call begins
+//   controller.Initialize(config);       // loads models: slow, may throw
+//   controller.SetQSIContext("call-1");  // a call begins
 //   controller.PushAudio(DeviceType::Microphone, samples, 160, 16000, 1);  // on the audio thread
-//   controller.SetQSIContext("");                 // it ends: its last transcripts come, then on_drain("call-1")
+//   controller.SetQSIContext("");        // it ends: its last transcripts come, then on_drain("call-1")
 //
 // Any thread may call any operation. The callbacks may be empty. They run on threads of the controller, the
 // last transcripts also on a thread that waits in WaitForDrain(), Stop() or Deinitialize(). Of the controller
