@@ -1,8 +1,8 @@
 // Brings markers such as "[<DEL>]", with which a caller parts the segments of a text, through the redaction.
 //
-// Before it each marker becomes the sentinel "[]", which no rule looks for, and the network's spans are kept off
-// the sentinels. After it the markers take their places again. Should a rule have swallowed a sentinel all the
-// same, the places are found by comparing the words before and after.
+// Before it each marker becomes the sentinel "[]", which no rule looks for, and the network's spans are kept
+// off the sentinels. After it the markers take their places again. Should a rule have swallowed a sentinel
+// all the same, the places are found by comparing the words before and after.
 #pragma once
 
 #include <cstddef>

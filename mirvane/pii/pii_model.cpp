@@ -1,5 +1,5 @@
-// The model that takes personal data out of a text: a network that gives each word piece a label, and the rules
-// that its file may bring along.
+// The model that takes personal data out of a text: a network that gives each word piece a label, and the
+// rules that its file may bring along.
 #include <algorithm>
 #include <memory>
 #include <stdexcept>

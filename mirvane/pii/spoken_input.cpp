@@ -1,5 +1,5 @@
-// normalize_pii_input: a transcript has digits, symbols and passwords as they were spoken. The network and the
-// rules know them as they are written.
+// normalize_pii_input: a transcript has digits, symbols and passwords as they were spoken. The network and
+// the rules know them as they are written.
 #include <algorithm>
 #include <array>
 #include <string>

@@ -1,5 +1,5 @@
-// Dates and amounts are personal only at times: a date of birth is, a day of delivery is not. The words around
-// them decide.
+// Dates and amounts are personal only at times: a date of birth is, a day of delivery is not. The words
+// around them decide.
 #pragma once
 
 #include <string_view>

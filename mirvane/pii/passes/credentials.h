@@ -17,8 +17,8 @@ std::string apply_credential_deglue(const PIIRules& rules, std::string text);
 
 // ---- On the entities -------------------------------------------------------------------------------------
 
-// People say a password twice. Adds an entity for what follows one closely and looks like a password, or begins
-// with the same letters.
+// People say a password twice. Adds an entity for what follows one closely and looks like a password, or
+// begins with the same letters.
 void apply_password_repeat_redaction(const PIIRules& rules, std::string_view text, Entities& entities);
 
 // ---- On the redacted text --------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// A part of a text that may be personal data: what the network, the finders and the passes hand to one another.
+// A part of a text that may be personal data: what network, finders and passes hand to one another.
 #pragma once
 
 #include <cstdint>

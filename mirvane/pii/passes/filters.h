@@ -1,4 +1,4 @@
-// Passes that overrule an earlier decision about an entity. Each does nothing without its section of the rules.
+// Passes that overrule an earlier decision about an entity. The rules say when.
 #pragma once
 
 #include <string_view>

@@ -37,29 +37,31 @@ constexpr std::string_view kDefaultPipelineOrder[] = {"entity_type_cleanup",
                                                       "tag_collapse",
                                                       "filler_restore"};
 
+using EntityPass = void (*)(const PIIRules&, std::string_view, Entities&);
+using TextPass = std::string (*)(const PIIRules&, std::string);
+
 // A name that stands here several times runs all its passes, from top to bottom.
-constexpr std::pair<std::string_view, void (*)(const PIIRules&, std::string_view, Entities&)>
-    kEntityPasses[] = {
-        {"entity_type_cleanup", apply_entity_type_cleanup},
-        {"year_absorption", apply_year_absorption},
-        {"context_aware_classify", classify_entities},
-        {"pure_number_rescue", apply_cc_number_rescue},
-        {"pure_number_rescue", apply_pure_number_rescue},
-        {"cc_number_rescue_filter", apply_cc_number_rescue},
-        {"cc_number_rescue", apply_cc_number_rescue},
-        {"sensitive_numeric_context_booster", apply_sensitive_numeric_context_booster},
-        {"sensitive_numeric_context_booster", apply_cc_number_rescue},
-        {"sensitive_numeric_context_booster", apply_pure_number_rescue},
-        {"never_redact_filter", apply_never_redact},
-        {"reference_id_filter", apply_reference_id_filter},
-        {"version_context_filter", apply_version_context_filter},
-        {"compact_quantity_filter", apply_compact_duration_filter},
-        {"entity_guards", apply_entity_guards},
-        {"phonetic_span_expansion", expand_phonetic_spans},
-        {"password_repeat_redaction", apply_password_repeat_redaction},
+constexpr std::pair<std::string_view, EntityPass> kEntityPasses[] = {
+    {"entity_type_cleanup", apply_entity_type_cleanup},
+    {"year_absorption", apply_year_absorption},
+    {"context_aware_classify", classify_entities},
+    {"pure_number_rescue", apply_cc_number_rescue},
+    {"pure_number_rescue", apply_pure_number_rescue},
+    {"cc_number_rescue_filter", apply_cc_number_rescue},
+    {"cc_number_rescue", apply_cc_number_rescue},
+    {"sensitive_numeric_context_booster", apply_sensitive_numeric_context_booster},
+    {"sensitive_numeric_context_booster", apply_cc_number_rescue},
+    {"sensitive_numeric_context_booster", apply_pure_number_rescue},
+    {"never_redact_filter", apply_never_redact},
+    {"reference_id_filter", apply_reference_id_filter},
+    {"version_context_filter", apply_version_context_filter},
+    {"compact_quantity_filter", apply_compact_duration_filter},
+    {"entity_guards", apply_entity_guards},
+    {"phonetic_span_expansion", expand_phonetic_spans},
+    {"password_repeat_redaction", apply_password_repeat_redaction},
 };
 
-constexpr std::pair<std::string_view, std::string (*)(const PIIRules&, std::string)> kTextPasses[] = {
+constexpr std::pair<std::string_view, TextPass> kTextPasses[] = {
     {"cleanup", apply_cleanup},
     {"email_catchall", apply_email},
     {"spelled_pii", apply_spelled_pii},

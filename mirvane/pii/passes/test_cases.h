@@ -1,4 +1,4 @@
-// Tests of passes as tables: a text with what the network found in it, and what the post-processor makes of it.
+// Tests of passes as tables: a text with what the network found in it, and what the rules make of it.
 //
 //   ExpectRedactions(R"("never_redact_tags": ["CITY"])", {{"{NAME:Ann} of {CITY:Rome}", "[NAME] of Rome"}});
 #pragma once

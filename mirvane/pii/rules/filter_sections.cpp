@@ -1,4 +1,4 @@
-// The sections that correct what was found: entities to drop, to rename, to keep in clear or to redact after all.
+// The sections that correct what was found: entities to drop, to rename, to keep in clear or to redact.
 #include "pii/rules/sections.h"
 #include "text/ascii.h"
 

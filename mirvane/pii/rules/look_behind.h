@@ -1,5 +1,5 @@
-// Rules documents are written with look-behinds, which Pattern doesn't have. They are cut out of the
-// expression, and one check of the text before each match stands in for them:
+// Runs the patterns of a rules document. They are written with look-behinds, which Pattern doesn't have.
+// Those are cut out of the expression, and one check of the text before each match stands in for them:
 //
 //   (?<!\[)                                    not after "["
 //   (?<!\w)                                    not after a letter, a digit or "_"
@@ -58,8 +58,9 @@ bool AnyFound(const std::vector<Pattern>& patterns, std::string_view text);
 // Where a scan goes on after a match.
 enum class Resume { kPastMatch, kAtNextByte, kNowhere };
 
-// Shows `visit` the matches from left to right, each with its place in the text. Every search takes the rest of
-// the text as a text of its own: for "^" and "\b" it begins there, and the match's own offsets count from there.
+// Shows `visit` the matches from left to right, each with its place in the text. Every search takes the rest
+// of the text as a text of its own: for "^" and "\b" it begins there, and the match's own offsets count from
+// there.
 void Scan(std::string_view text, const Pattern& pattern,
           const std::function<Resume(Span, const Pattern::Match&)>& visit);
 

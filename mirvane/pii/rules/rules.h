@@ -3,8 +3,8 @@
 //   const PIIRules rules = LoadRules(text);
 //
 // Members are named after the document's keys and start as what a missing key means. An optional section that
-// is missing or switched off has no value; a missing pattern matches nothing. Tags are looked up in upper case.
-// What each rule does is told in pii/passes.
+// is missing or switched off has no value; a missing pattern matches nothing. Tags are looked up in upper
+// case. What each rule does is told in pii/passes.
 #pragma once
 
 #include <cstdint>
@@ -302,8 +302,8 @@ struct PIIRules {
   std::vector<std::string> pipeline_order;  // the names of the passes; none for the usual order
 };
 
-// Reads the document and logs one line about it. Throws when it is no JSON, lacks a required key, has a value of
-// the wrong type or a pattern that doesn't compile. Only a fault in a section on passwords, or in
+// Reads the document and logs one line about it. Throws when it is no JSON, lacks a required key, has a value
+// of the wrong type or a pattern that doesn't compile. Only a fault in a section on passwords, or in
 // "dob_number_reclassify", is forgiven: that section is off then, with a warning in the log.
 PIIRules LoadRules(std::string_view json);
 

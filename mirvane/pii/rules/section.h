@@ -4,8 +4,8 @@
 //   numbers.Read("min_digits", min_digits);  // stays as it is without the key
 //   for (const Section& rule : numbers.List("rules")) tags.push_back(rule.Text("tag"));
 //
-// A missing required key or a value of the wrong type throws the JSON library's error; so does reading a key of
-// what is no object. The document must outlive its sections.
+// A missing required key or a value of the wrong type throws the JSON library's error; so does reading a key
+// of what is no object. The document must outlive its sections.
 #pragma once
 
 #include <cstdint>
@@ -74,7 +74,8 @@ Pattern Compile(std::string expression, CaseMode mode);
 RegexRule CompileStripped(std::string expression, CaseMode mode);
 // The pattern under a key that may be missing.
 std::optional<Pattern> CompileIfPresent(const Section& section, const char* key, CaseMode mode);
-// A list of objects, each with a "pattern" that may have look-behinds and with its replacement under that key.
+// A list of objects, each with a "pattern" that may have look-behinds and with its replacement under that
+// key.
 std::vector<RegexRule> ReadRegexRules(const std::vector<Section>& list, CaseMode mode,
                                       const char* replacement_key);
 
