@@ -128,7 +128,8 @@ std::vector<Entity> MirvanePII::LabelSpans(const std::string& text) const {
   std::vector<Entity> spans;
   std::string_view before = kNoLabel;
   for (std::size_t i = 0; i < std::min(best.size(), encoding.offsets.size()); ++i) {
-    const Span token(encoding.offsets[i].first, encoding.offsets[i].second);
+    const auto [start, end] = encoding.offsets[i];
+    const Span token{static_cast<std::size_t>(start), static_cast<std::size_t>(end)};
     const auto known = id2label_.find(best[i]);
     const bool frames_the_text = token == Span{};
     const std::string_view label = frames_the_text || known == id2label_.end() ? kNoLabel : known->second;
