@@ -31,6 +31,7 @@ using ::testing::Pair;
 using ::testing::StartsWith;
 using ::testing::StrEq;
 using ::testing::ThrowsMessage;
+using ::testing::UnorderedElementsAre;
 
 struct Source final : IAudioElement {
   Source(int rate, int channels)
@@ -145,6 +146,31 @@ TEST_F(Engine, TheCancellerReadsTheReferenceOnlyWhileItIsEnabled) {
   mic_.SetAecEnabled(true);
   mic_.ProcessRawInSamples(Stereo(960, 0.25F));
   EXPECT_EQ(reference->ring.Size(), 0);
+}
+
+TEST_F(Engine, SpeechIntelligenceHearsEachDirectionAtTheModelsRate) {
+  support::Received<std::string> said;
+  QSIController controller(
+      [&](const QSITranscriptEvent& turn) { said.Add(turn.direction + ": " + turn.text); }, nullptr, nullptr,
+      nullptr);
+  controller.Initialize(QsiRuntimeConfig(storage_.path(), std::nullopt)
+                            .WithModelPaths(test::TestModel("call/STT1.0.ONNX.hdf5"),
+                                            test::TestModel("call/PII1.0.ONNX.hdf5"), std::nullopt));
+  controller.SetQSIContext("call-1");
+  mic_.LoadModel(Model());
+  mic_.AttachStreams({.input = std::make_unique<Source>(48000, 1)});
+  mic_.CompleteMicAecSetup();
+  speaker_.LoadModel(Model());
+  const auto speak = [&](ConverterEngine& engine, const Samples& sound, std::size_t block) {
+    engine.SetQSIController(&controller);
+    for (std::size_t i = 0; i < sound.size(); i += block)
+      engine.ProcessRawInSamples(std::span(sound).subspan(i, block));
+    engine.SetQSIController(nullptr);
+  };
+  speak(mic_, test::Speech("hello hello", 48000), 960);
+  speak(speaker_, test::Speech("thank you"), 320);
+  controller.SetQSIContext("");
+  EXPECT_THAT(said.Await(2), UnorderedElementsAre("outbound: hello hello", "inbound: thank you"));
 }
 
 TEST_F(Engine, TheDeviceCallbacksNeitherAllocateNorLog) {
