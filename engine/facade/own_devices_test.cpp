@@ -1,0 +1,103 @@
+// A whole SDK on a platform that has sound devices, which the tests play, with a demo account on loopback: what
+// the host and the services hear when a softphone uses these devices.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "audio/service/played_devices.h"
+#include "facade/sdk_impl.h"
+#include "loopback/demo_account.h"
+#include "models/test_models.h"
+#include "support/files.h"
+#include "support/received.h"
+#include "support/temporary_directory.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class OwnDevicesTest : public testing::Test {
+ protected:
+  OwnDevicesTest() {
+    setenv("TALVO_SERVICES", server_.services_file().c_str(), 1);
+    params_.storage_dir = directory_.path();
+    params_.models_dir = test::PackagedModels();
+  }
+
+  std::shared_ptr<SdkImpl> CreateAndLogIn() {
+    account_.serve(server_);
+    const AudioServiceSetup played = platform_.Setup();
+    auto sdk = SdkImpl::Create(
+        params_, {.device_manager = played.device_manager, .session_delays = played.session_delays});
+    EXPECT_TRUE(sdk->ActivateApiKey("key").success);
+    return sdk;
+  }
+
+  void Phone(bool is_mic, AudioDeviceState state) { platform_.Report({is_mic, state, 7, "phone"}); }
+
+  // The first event on this path that holds the text. Throws when none comes.
+  std::string AwaitEvent(const std::string& path, const std::string& text) const {
+    for (std::size_t nth = 1;; ++nth) {
+      std::string body = server_.wait_for("POST /api/v1/events/" + path, nth).body;
+      if (body.find(text) != std::string::npos) return body;
+    }
+  }
+
+  loopback::Server server_;
+  loopback::DemoAccount account_;
+  const support::TemporaryDirectory directory_;
+  test::PlayedDevices platform_;
+  AppInitParams params_;
+  support::Received<std::string> heard_;
+};
+
+TEST_F(OwnDevicesTest, EngagesEchoCancellationWhileOneProgramHasBothDirections) {
+  account_.settings["isEchoCancellationEnabled"] = true;
+  params_.events.device_in_use_notify = [&](const DeviceInUseData& use) {
+    heard_.Add(std::string(GetEnumName(use.device)) + (use.in_use ? " used" : " free"));
+  };
+  // On the SDK thread, so that both have expired before it looks at who is left, however short its delay.
+  params_.events.audio_devices_notify = [&](const auto&) {
+    for (const bool is_mic : {true, false}) Phone(is_mic, AudioDeviceState::Expired);
+  };
+  const auto sdk = CreateAndLogIn();
+  for (const bool is_mic : {true, false}) Phone(is_mic, AudioDeviceState::Active);
+  EXPECT_THAT(heard_.Await(2), ElementsAre("Microphone used", "Speaker used"));
+  AwaitEvent("states", R"("micEngagedStatus":true)");
+  EXPECT_THAT(AwaitEvent("telemetry", R"("eventName":"AecCallEngaged")"), HasSubstr("Talvo Microphone"));
+
+  platform_.observer->DeviceChangeUpdate();
+  EXPECT_THAT(AwaitEvent("telemetry", R"("eventName":"AecCallDisengaged")"),
+              HasSubstr(R"("reason":"call_ended")"));
+}
+
+TEST_F(OwnDevicesTest, TracksCallsOnceTheModelsOfSpeechIntelligenceHaveArrived) {
+  account_.features["speech_intelligence"] = {{"metadata", nlohmann::json::object()}};
+  account_.settings["qsiConfiguration"] = {
+      {"sttModelVersion", "1.0"}, {"piiModelVersion", "1.1"}, {"eocModelVersion", "1.2"}};
+  for (const auto& [product, version] : {std::pair("STT", "1.0"), {"PII", "1.1"}, {"EOC", "1.2"}}) {
+    const std::string file = test::TestModel(fmt::format("call/{}1.0.ONNX.hdf5", product));
+    account_.releases[version] = {fmt::format("{}{}.ONNX.hdf5", product, version), support::content_of(file)};
+  }
+  params_.events.qsi_models_readiness_notify = [&](bool ready) { heard_.Add(ready ? "ready" : "loading"); };
+  support::Received<CallTrackEventData> calls;
+  params_.events.call_track_notify = [&](const CallTrackEventData& call) {
+    if (!call.call_id.empty()) calls.Add(call);
+  };
+  const auto sdk = CreateAndLogIn();
+  ASSERT_TRUE(heard_.AwaitValue("ready"));
+
+  Phone(true, AudioDeviceState::Active);
+  const std::string call_id = calls.Await(1).at(0).call_id;
+  sdk->StopCallAsync();
+  EXPECT_NE(calls.Await(2).at(1).end_time, "");
+  AwaitEvent("qsi/counters", call_id);
+  EXPECT_THAT(server_.wait_for("POST /api/v1/calls/" + call_id + "/transcripts").body, HasSubstr("Completed"));
+}
+
+}  // namespace
+}  // namespace talvo
