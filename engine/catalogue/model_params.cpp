@@ -50,8 +50,9 @@ bool FileExists(const ModelParams& model) {
 }
 
 std::vector<ModelParams> ModelsFromFileName(const std::string& file_name) {
-  // A file name is short, so the regular expression can't go deep.
-  static const std::regex pattern(
+  // A file name is short, so the regular expression can't go deep. It is never destroyed: the SDK thread may be
+  // reading a directory when the host's program ends.
+  static const auto& pattern = *new std::regex(
       R"((AT|OB-NC|IB-NC|SE-VI-G|SE-VI-N|SE-ST-RT|SE-ST|SE|STT|PII|EOC)(\d+\.\d+(?:\.\d+)?)(Q)?)"
       R"((?:\.(BASE|AFRME|LATAM)\.(US|UK))?\.?(OV|ONNX)\.hdf5)");
   std::smatch parts;
