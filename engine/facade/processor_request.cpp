@@ -28,12 +28,23 @@ void CheckAttributes(const ProcessorAttributes& request) {
   refuse_if(!request.lt_config && audio.model_name.empty(), "Set a model name or a translation");
 }
 
+ProcessorRefused NotEntitledTo(const std::string& model_name) {
+  return {Reason::kNotEntitled, fmt::format("Not entitled to the model '{}'", model_name)};
+}
+
 xlink::EntitledModel FindEntitledModel(const std::string& name, const cloud_interop::CloudSdkWrapper& cloud) {
   const auto models = cloud->get_entitled_models({name});
   const auto model = std::ranges::find(models, name, &xlink::EntitledModel::ml_model_key);
-  if (model == models.end())
-    throw ProcessorRefused(Reason::kNotEntitled, fmt::format("Not entitled to the model '{}'", name));
+  if (model == models.end()) throw NotEntitledTo(name);
   return *model;
+}
+
+// The older account service knows no single models, and so has no feature keys for them.
+xlink::EntitledModel CheckOlderProduct(const ProcessorAttributes& request, const UserSession& user) {
+  if (request.asr_attributes) throw ProcessorRefused(Reason::kNotEntitled, "Not entitled to transcripts");
+  const std::string& name = request.audio_attributes.model_name;
+  if (!user.Has(ModelTypeFromModelName(name))) throw NotEntitledTo(name);
+  return {};
 }
 
 }  // namespace
@@ -57,7 +68,9 @@ AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& reques
       throw ProcessorRefused(Reason::kNotEntitled, "Not entitled to language translation");
     result.model_type = ModelType::LanguageTranslation;
   } else {
-    const xlink::EntitledModel model = FindEntitledModel(audio.model_name, cloud);
+    const xlink::EntitledModel model = cloud->get_portal_version() == xlink::kOlderAccountService
+                                           ? CheckOlderProduct(request, user)
+                                           : FindEntitledModel(audio.model_name, cloud);
     result.model_type = request.asr_attributes ? ModelType::STT : ModelTypeFromModelName(audio.model_name);
     result.use_pcm16 = audio.cloud_inferencing_params.use_pcm16;
     result.feature_key = model.feature_key;

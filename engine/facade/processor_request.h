@@ -26,7 +26,8 @@ struct ProcessorRefused : std::runtime_error {
   ProcessorRefusal reason;
 };
 
-// Asks the account service whether the user may have the model. Throws ProcessorRefused when not.
+// Asks the current account service whether the user may have the model; a user of the older one may have
+// those of the login's product. Throws ProcessorRefused when not.
 AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& request, const UserSession& user,
                                                const cloud_interop::CloudSdkWrapper& cloud);
 

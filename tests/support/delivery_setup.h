@@ -40,7 +40,7 @@ struct DeliverySetup {
   talvo_sdk::services::ServiceTable services() const {
     using enum talvo_sdk::services::Service;
     talvo_sdk::services::ServiceTable services;
-    for (const auto service : {Account, Identity, Events, Transcripts})
+    for (const auto service : {Account, Identity, Events, Transcripts, Legacy})
       services.replaced[service] = server.url();
     return services;
   }

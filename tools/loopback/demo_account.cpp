@@ -97,7 +97,11 @@ void serve_logins(Server& server, const DemoAccount& account) {
 
   const std::string authenticate = "POST /api/v1/app/endpoint/authenticate";
   const auto account_log_in = [account](const Request&) { return account_login(account); };
-  server.on(authenticate, account_log_in);
+  server.on(authenticate, [account](const Request& request) {
+    const bool is_unknown =
+        field(json::parse(request.body, nullptr, false), "groupId") == account.older_group;
+    return is_unknown ? Reply{.status = 404} : account_login(account);
+  });
   server.on(authenticate + "/auto-activation", account_log_in);
   server.on(authenticate + "/email/verify-passcode", account_log_in);
   server.on(authenticate + "/email/send-passcode", data({{"email", field(account.details, "email")},

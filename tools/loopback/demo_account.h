@@ -39,6 +39,8 @@ struct DemoAccount {
   std::string endpoint_id;
   std::string group_id;
   std::string group_name = "Demo Group";
+  // The one group whose users can't log in by key: it is still with the older service (older_account.h).
+  std::string older_group = "OLD";
 
   // What logins and renewals hand out. An empty access token stands for a new one each time, good for an
   // hour. With an API key a renewal is another login: the first one after serve() counts as the login.

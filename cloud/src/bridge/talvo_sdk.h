@@ -23,6 +23,10 @@
 
 namespace talvo_sdk::xlink {
 
+// What get_portal_version() gives while a user is logged in.
+inline constexpr std::uint8_t kOlderAccountService = 1;
+inline constexpr std::uint8_t kCurrentAccountService = 2;
+
 // Any thread may call any method at any time, but none from inside an event.
 class TalvoSDK {
  public:

@@ -4,7 +4,9 @@
 //   {"port":40123,"services":"/tmp/talvo-x8Kq2v/services.json"}
 //
 // That line is all its output. Start the host program with TALVO_SERVICES set to the path, and log in with any
-// API key. The server ends at SIGINT, SIGTERM and SIGHUP.
+// API key, or with any group and user; only the older account service knows the group "OLD". Every user is
+// offered the packaged noise suppressor for download, as "OB-NC1.1.ONNX.hdf5". The server ends at SIGINT,
+// SIGTERM and SIGHUP.
 //
 //   --events               it prints path and body of each telemetry request to standard error
 //   --until-end-of-input   it also ends with its standard input, and so never outlives a program that has
@@ -24,6 +26,9 @@
 #include <nlohmann/json.hpp>
 
 #include "loopback/demo_account.h"
+#include "loopback/older_account.h"
+#include "models/test_models.h"
+#include "support/files.h"
 
 namespace {
 
@@ -45,6 +50,20 @@ std::optional<Options> read_options(std::span<char*> arguments) {
     }
   }
   return options;
+}
+
+void serve_accounts(loopback::Server& server) {
+  loopback::DemoAccount account;
+  loopback::OlderAccount older(account.older_group);
+  const loopback::ModelFile model{"OB-NC1.1.ONNX.hdf5",
+                                  support::content_of(talvo::test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5")};
+  if (!model.content.empty()) {  // a program that has been copied elsewhere finds none
+    account.settings["ncConfiguration"]["outboundModelVersion"] = "1.1";
+    account.releases["1.1"] = model;
+    older.models["ncOut"] = model;
+  }
+  account.serve(server);
+  older.serve(server);
 }
 
 void print_events(loopback::Server& server) {
@@ -82,7 +101,7 @@ int main(int argc, char** argv) {
   if (!options) return 2;
   const int signals = take_signals();
   loopback::Server server;
-  loopback::DemoAccount().serve(server);
+  serve_accounts(server);
   if (options->events) print_events(server);
 
   const nlohmann::json where = {{"port", server.port()}, {"services", server.services_file()}};

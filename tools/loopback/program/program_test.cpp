@@ -46,6 +46,13 @@ TEST_P(LoopbackProgram, ServesUntilItsStarterEndsIt) {
   EXPECT_EQ(loopback::fetch(url + "/v2/track", {.method = "POST", .body = "{}"}).status, 200);
   EXPECT_EQ(read_line(ends[0]), "/v2/track {}");
 
+  EXPECT_EQ(loopback::fetch(url + "/models/OB-NC1.1.ONNX.hdf5").body.substr(1, 3), "HDF");
+  const auto log_in = [&](const char* path, const char* body) {
+    return loopback::fetch(url + path, {.method = "POST", .body = body}).status;
+  };
+  EXPECT_EQ(log_in("/api/v1/app/endpoint/authenticate", R"({"groupId":"OLD"})"), 404);
+  EXPECT_EQ(log_in("/api/agents/authenticate", R"({"licenseKey":"OLD-7"})"), 200);
+
   if (by_signal) {
     for (int i = 0; i < 20; ++i) EXPECT_EQ(loopback::fetch(url).status, 404);
     kill(program, SIGTERM);

@@ -23,16 +23,6 @@ Unexpected<TelemetryError> unreadable(std::string why) {
   return Unexpected<TelemetryError>({TelemetryError::SerializationError, std::move(why)});
 }
 
-// The directory counts only for a service whose owner has named none.
-Result ensure_preflight(TelemetryTrait& telemetry, types::enums::Environment environment) {
-  if (telemetry.is_initialized()) return {};
-  std::error_code unknown;
-  const std::filesystem::path temporary = std::filesystem::temp_directory_path(unknown);
-  Result result = telemetry.initialize_preflight((unknown ? "/tmp" : temporary) / "talvo",
-                                                 "appinsights_telemetry", environment);
-  return telemetry.is_initialized() ? Result() : result;  // another thread may have come first
-}
-
 struct Required {
   enum Kind { Text, Flag };
   const char* key;
@@ -134,6 +124,16 @@ Result dispatch(TelemetryTrait& telemetry, Type type, const json::Any& data) {
 }
 
 }  // namespace
+
+// The directory counts only for a service whose owner has named none.
+Result ensure_preflight(TelemetryTrait& telemetry, types::enums::Environment environment) {
+  if (telemetry.is_initialized()) return {};
+  std::error_code unknown;
+  const std::filesystem::path temporary = std::filesystem::temp_directory_path(unknown);
+  Result result = telemetry.initialize_preflight((unknown ? "/tmp" : temporary) / "talvo",
+                                                 "appinsights_telemetry", environment);
+  return telemetry.is_initialized() ? Result() : result;  // another thread may have come first
+}
 
 Result route_telemetry_event(TelemetryTrait& telemetry, types::enums::Environment environment,
                              Type event_type, std::string_view json) {

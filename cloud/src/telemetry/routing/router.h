@@ -8,6 +8,9 @@
 
 namespace talvo_sdk::telemetry {
 
+// Puts a service that isn't initialised into preflight. Any thread may call it.
+TelemetryTrait::Result ensure_preflight(TelemetryTrait& telemetry, types::enums::Environment environment);
+
 // Reads the member "data" of the JSON and calls the operation for that type. JSON that lacks what the operation
 // needs is a SerializationError, a type without an operation EventTypeNotSupported; nothing is stored then.
 //

@@ -13,9 +13,11 @@ UserService::Result UserService::fetch_selected_models(const std::stop_token& st
   const SessionTurns::Turn turn(turns_, SessionTurns::Login, stop);
   if (!turn) return stopped();
   if (active_ == PortalVersion::None) return not_authenticated();
-  const auto selection = client_.select_models(turn.stop_token());
+  const bool is_older = active_ == PortalVersion::Older;
+  const auto selection =
+      is_older ? older_client_.select_models(turn.stop_token()) : client_.select_models(turn.stop_token());
   if (!selection) return fail(selection.error());
-  apply_selection(*selection, client_.models());
+  apply_selection(*selection, is_older ? older_client_.models() : client_.models());
   return {};
 }
 

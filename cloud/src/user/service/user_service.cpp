@@ -1,25 +1,18 @@
-// Each operation asks the account client and tells the host what came of it.
+// Each operation asks an account client and tells the host what came of it.
 #include "user/service/user_service.h"
 
 #include <algorithm>
 #include <type_traits>
 #include <utility>
 
-#include "user/service/log_zipper.h"
+#include "user/service/log.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user {
-namespace {
 
 using messaging::Messages;
 using types::enums::ModelType;
 using types::enums::TelemetryEventType;
-using types::structs::FeedbackEventData;
-
-const logging::Logger log("talvo_sdk::user", "UserService");
-
-}  // namespace
 
 UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
                          types::enums::Environment environment, services::ServiceTable services,
@@ -30,6 +23,7 @@ UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
       directories_(std::move(directories)),
       system_info_(std::move(system_info)),
       sender_(std::move(sender)),
+      older_client_(runtime, delivery, environment, services, directories_, system_info_, sender_),
       prelogin_(delivery, environment, directories_.config_dir, system_info_),
       producer_setup_{runtime, delivery, environment, directories_.config_dir, system_info_},
       client_(runtime, environment, std::move(services), system_info_, sender_, state_manager_,
@@ -39,7 +33,7 @@ UserService::UserService(tasks::Runtime& runtime, telemetry::Delivery& delivery,
 
 UserService::Result UserService::installer_id_verify(const std::string& installer_id,
                                                      const std::stop_token& stop) {
-  return tell<Messages::InstallerIdVerify>(client_.installer_id_verify_inner(installer_id, stop));
+  return tell<Messages::InstallerIdVerify>(verify_installer(installer_id, stop));
 }
 
 UserService::Result UserService::send_email_passcode(const std::string& email, const std::stop_token& stop) {
@@ -49,34 +43,36 @@ UserService::Result UserService::send_email_passcode(const std::string& email, c
 // ---- Logins
 
 UserService::Result UserService::cached_activate_user(const std::stop_token& stop) {
-  return activate(stop, [&](const auto& stop) { return client_.cached_activate_user_inner(stop); });
+  return activate(stop, [&](const auto& stop) { return log_in_from_cache(stop); });
 }
 
 UserService::Result UserService::auto_activate_user(bool force, const std::stop_token& stop) {
-  return activate(stop, [&](const auto& stop) { return client_.auto_activate_user_inner(force, stop); });
+  return activate(stop, [&](const auto& stop) { return log_in_automatically(force, stop); });
 }
 
 UserService::Result UserService::activate_user(const std::string& group_id, const std::string& user_id,
                                                bool force, const std::stop_token& stop) {
-  return activate(
-      stop, [&](const auto& stop) { return client_.activate_user_inner(group_id, user_id, force, stop); });
+  return activate(stop, [&](const auto& stop) { return log_in_by_key(group_id, user_id, force, stop); });
 }
 
 UserService::Result UserService::verify_email_passcode(const std::string& passcode, bool force,
                                                        const std::stop_token& stop) {
-  return activate(
-      stop, [&](const auto& stop) { return client_.verify_email_passcode_inner(passcode, force, stop); });
+  return activate(stop, [&](const auto& stop) {
+    return of_current(client_.verify_email_passcode_inner(passcode, force, stop));
+  });
 }
 
 UserService::Result UserService::oauth2_authenticate(const types::structs::OAuth2Config& config,
                                                      const std::stop_token& stop) {
-  return activate(stop, [&](const auto& stop) { return client_.oauth2_authenticate_inner(config, stop); });
+  return activate(
+      stop, [&](const auto& stop) { return of_current(client_.oauth2_authenticate_inner(config, stop)); });
 }
 
 UserService::Activation UserService::activate_api_key(const std::string& api_key,
                                                       const std::stop_token& stop) {
   const SessionTurns::Turn turn(turns_, SessionTurns::Login, stop);
-  return log_in(turn, [&](const auto& stop) { return client_.activate_api_key_inner(api_key, stop); });
+  return log_in(turn,
+                [&](const auto& stop) { return of_current(client_.activate_api_key_inner(api_key, stop)); });
 }
 
 // The host is told within the turn, so it hears of a login before it hears of the next logout.
@@ -88,19 +84,11 @@ UserService::Result UserService::activate(const std::stop_token& stop, const Log
 UserService::Activation UserService::log_in(const SessionTurns::Turn& turn, const Login& login) {
   if (!turn) return stopped();
   if (active_ != PortalVersion::None) return fail(UserError::SessionExists);
-  Activation activation = login(turn.stop_token());
-  if (activation) {
-    set_active(PortalVersion::Current);
-    note_product(activation->supported_model_types);
-  } else {
-    post(Messages::PortalAuthUpdate());  // the login may have got far enough to name its user there
-  }
-  return activation;
-}
-
-void UserService::set_active(PortalVersion version) {
-  client_.set_is_activated(version == PortalVersion::Current);
-  active_ = version;
+  Attempt attempt = login(turn.stop_token());
+  if (!attempt) return fail(attempt.error());
+  set_active(attempt->generation);
+  note_product(attempt->data.supported_model_types);
+  return std::move(attempt->data);
 }
 
 // The exit event names the product of whoever logged in last.
@@ -117,71 +105,38 @@ void UserService::note_product(const std::vector<ModelType>& supported) {
 
 UserService::Result UserService::deactivate_user(const UserError& reason, const std::stop_token& stop) {
   const SessionTurns::Turn turn(turns_, SessionTurns::Logout, stop);
-  if (turn) {
-    return client_.deactivate_user_inner(
-        reason, [this] { set_active(PortalVersion::None); }, stop);
-  }
+  if (turn) return log_out(reason, stop);
   if (active_ == PortalVersion::None) return stopped();
   return tell<Messages::Deactivate>(Result(stopped()));
 }
 
 // ---- While a user is logged in
 
-// What a login that failed has left in the client is nobody's.
+// What a login that failed has left in the current client is nobody's, not even an older user's.
 template <typename Operation>
-std::invoke_result_t<Operation> UserService::for_user(const Operation& operation) const {
-  if (active_ == PortalVersion::None) return not_authenticated();
+std::invoke_result_t<Operation> UserService::for_current_user(const Operation& operation) const {
+  if (active_ != PortalVersion::Current) return not_authenticated();
   return operation();
 }
 
 UserService::Result UserService::update_endpoint_preferences(
     const types::structs::EndpointPreference& preference, const std::stop_token& stop) {
-  return for_user([&]() -> Result {
+  if (active_ == PortalVersion::Older)
+    return older_client_.update_endpoint_preferences_inner(preference, stop);
+  return for_current_user([&]() -> Result {
     client_.update_endpoint_preferences(preference, stop);
     return {};
   });
 }
 
-// The user is looked up first. Another one who logs in while the logs are packed has no part in this.
-UserService::Result UserService::submit_feedback(bool sentiment, const std::string& description,
-                                                 const std::string& logs_dir, const std::stop_token& stop) {
-  const auto reply = for_user([&] {
-    return client_.with_auth(stop, [&](const v3::Authorization& authorization) {
-      return send_feedback(authorization, sentiment, description, logs_dir, stop);
-    });
-  });
-  post(Messages::Feedback{{reply.value_or(FeedbackEventData())}});
-  if (!reply) return fail(reply.error());
-  if (!reply->success) return fail({UserError::UnknownError, "Feedback refused"});
-  return {};
-}
-
-Expected<FeedbackEventData, UserError> UserService::send_feedback(const v3::Authorization& authorization,
-                                                                  bool sentiment,
-                                                                  const std::string& description,
-                                                                  const std::string& logs_dir,
-                                                                  const std::stop_token& stop) const {
-  const log_zipper::PrivateDirectory directory;
-  const auto archive =
-      log_zipper::prepare_feedback_zip(*system_info_, logs_dir, directory.path(), clock_.wall_now(), stop);
-  if (!archive) return fail(archive.error());
-  const http::MultipartForm form{
-      .texts = {{"sentiment", sentiment ? "true" : "false"}, {"description", description}},
-      .files = {{"file", *archive}}};
-  return client_.request<FeedbackEventData>({v3::ApiEndpoint::Feedback,
-                                             {authorization.group_id, authorization.endpoint_id},
-                                             authorization.access_token},
-                                            form, stop);
-}
-
 UserService::Result UserService::submit_onboarding_form(const types::structs::OnboardingForm& form,
                                                         const std::stop_token& stop) {
   return tell<Messages::Onboarding>(
-      for_user([&] { return client_.submit_onboarding_form_inner(form, stop); }));
+      for_current_user([&] { return client_.submit_onboarding_form_inner(form, stop); }));
 }
 
 Expected<std::string, UserError> UserService::get_access_token(const std::stop_token& stop) {
-  return for_user([&] { return client_.get_access_token(stop); });
+  return for_current_user([&] { return client_.get_access_token(stop); });
 }
 
 PortalVersion UserService::get_portal_version() {
@@ -190,7 +145,7 @@ PortalVersion UserService::get_portal_version() {
 
 Expected<std::vector<types::structs::EntitledModel>, UserError> UserService::get_entitled_models(
     const std::vector<std::string>& model_keys, const std::stop_token& stop) {
-  return for_user([&] { return client_.get_entitled_models_inner(model_keys, stop); });
+  return for_current_user([&] { return client_.get_entitled_models_inner(model_keys, stop); });
 }
 
 // ---- News from the engine half
@@ -205,6 +160,7 @@ void UserService::handle_telemetry_event(TelemetryEventType type, const std::str
   }
   const PortalVersion active = active_;
   if (active == PortalVersion::Current) client_.handle_telemetry_event(type, json);
+  if (active == PortalVersion::Older) older_client_.handle_telemetry_event(type, json);
   if (active == PortalVersion::None) prelogin_.try_send(type, json, stop);
 }
 
@@ -227,8 +183,10 @@ void UserService::notify_qsi_drain(const std::string& call_id, const std::stop_t
 // A login or logout that the end has stopped may still be at work, so this waits for its turn.
 void UserService::handle_shutdown(const std::stop_token& stop) {
   const SessionTurns::Turn turn(turns_, SessionTurns::Logout, stop);
+  older_client_.save_user_info();
   log_endpoint_out();
   prelogin_.try_send(TelemetryEventType::ApplicationExit, R"({"terminate_reason":"shutdown"})", stop);
+  older_client_.models().stop_downloads();
   client_.models().stop_downloads();
 }
 

@@ -52,7 +52,8 @@ UserV3::Result UserV3::send_email_passcode_inner(const std::string& email, const
 // ---- Logins
 
 UserV3::Activation UserV3::activate_user_inner(const std::string& group_id, const std::string& user_id,
-                                               bool force, const std::stop_token& stop) {
+                                               bool force, const std::stop_token& stop,
+                                               const std::function<void()>& on_authenticated) {
   const std::string group = text::to_upper(text::trim(group_id));
   const std::string user = text::trim(user_id);
   if (group.empty() || user.empty() || group.find('-') != group.npos) {
@@ -66,6 +67,7 @@ UserV3::Activation UserV3::activate_user_inner(const std::string& group_id, cons
   const auto reply = request<AuthenticateResponse>({ApiEndpoint::Authenticate}, body, stop);
   if (!reply) return fail(reply.error());
   log.info("UserActivate resp {}", json::debug(*reply));
+  on_authenticated();
   return log_in({.authentication_mechanism = AuthenticationMechanism::UserActivationKey,
                  .user_id = user,
                  .group_id = group},

@@ -1,6 +1,7 @@
 // The logout: nothing of the user stays behind, and no task still works for them.
 #include <new>
 
+#include "user/client/end_task.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
@@ -9,7 +10,6 @@
 namespace talvo_sdk::user::v3 {
 namespace {
 
-using messaging::Messages;
 using types::enums::AuthenticationMechanism;
 
 const logging::Logger log("talvo_sdk::user::v3", "UserV3");
@@ -21,7 +21,7 @@ UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
                                              const std::function<void()>& on_logged_out,
                                              const std::stop_token& stop) {
   log.info("Deactivating user... error: {}", reason.text());
-  stop_heartbeat();
+  end_task(ref_->heartbeat_task, ref_->mutex);
   const auto credential = forget_user();
   if (!credential && !ref_->is_activated) {  // one that ran out of memory halfway is finished
     log.error("No user context available, skipping deactivate");
@@ -39,9 +39,7 @@ UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
     return {};
   }
   try {
-    types::structs::DeactivationEventData outcome{user_error_to_sdk_result(reason)};
-    outcome.success = true;
-    return send_event(Messages::Deactivate{std::move(outcome)});
+    return send_event(deactivation_for(reason));
   } catch (const std::bad_alloc&) {
     ref_->is_activated = true;  // the host still has to be told: by the next logout
     throw;
@@ -57,15 +55,6 @@ void UserV3::reset_state() {
   model_service_.stop_downloads();
   model_service_.set_selected_models({});
   state_manager_.stop_background_workers();
-}
-
-// Waits without a lock: the heartbeat may need them to end.
-void UserV3::stop_heartbeat() {
-  std::unique_lock lock(ref_->mutex);
-  tasks::RepeatingTask heartbeat = std::move(ref_->heartbeat_task);
-  lock.unlock();
-  heartbeat.request_stop();
-  heartbeat.wait();
 }
 
 // None when nobody is logged in.

@@ -11,31 +11,16 @@ using types::enums::AuthenticationMechanism;
 
 const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
-// A token with less than this left is renewed before its next use, in seconds.
-constexpr std::int64_t kRefreshMargin = 300;
-
 }  // namespace
 
 bool UserV3::should_refresh_token() const {
   const std::lock_guard lock(ref_->mutex);
-  const auto& credential = ref_->credential_store.value;
-  if (!credential) return false;
-  const std::int64_t remaining = credential->access_token.seconds_until_expiry(runtime_.clock());
-  if (remaining >= kRefreshMargin) return false;
-  log.info("Access token expires in {}s, needs refresh", remaining);
-  return true;
+  return is_due_for_renewal(ref_->credential_store.value, runtime_.clock(), log);
 }
 
 UserV3::Result UserV3::ensure_valid_token(const std::stop_token& stop) {
-  if (!should_refresh_token()) return {};
-  const std::uint64_t renewals = ref_->renewals;
-  const std::lock_guard renewal(ref_->refresh_lock);
-  if (!should_refresh_token()) return {};                     // another caller has renewed it meanwhile
-  if (ref_->renewals != renewals) return ref_->last_renewal;  // or has tried in vain
-  if (stop.stop_requested()) return stopped();
-  ref_->last_renewal = refresh_access_token();
-  ++ref_->renewals;
-  return ref_->last_renewal;
+  return ref_->refresh_lock.renew_if_due([this] { return should_refresh_token(); },
+                                         [this] { return refresh_access_token(); }, stop);
 }
 
 Expected<std::string, UserError> UserV3::get_access_token(const std::stop_token& stop) {

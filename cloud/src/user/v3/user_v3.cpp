@@ -19,11 +19,11 @@ UserV3::UserV3(tasks::Runtime& runtime, types::enums::Environment environment,
                const endpoint::ProducerSetup& producer_setup,
                model_service::ModelDirectories model_directories)
     : ApiClient(environment, std::move(services), *system_info),
+      EventSender(event_sender, log),
       runtime_(runtime),
       system_info_(std::move(system_info)),
-      event_sender_(std::move(event_sender)),
       state_manager_(state_manager),
-      model_service_(runtime, std::move(model_directories), event_sender_),
+      model_service_(runtime, std::move(model_directories), std::move(event_sender)),
       ref_(new UserV3Ref{.endpoint_telemetry = endpoint::EndpointTelemetryEvent(producer_setup),
                          .credential_store = credential_store(system_info_->user.user_name)}) {}
 
@@ -39,12 +39,6 @@ void UserV3::set_is_activated(bool value) {
 
 // ---- Messages
 
-UserV3::Result UserV3::send_event(Messages message) const {
-  if (event_sender_.post(std::move(message))) return {};
-  log.error("Failed to send event: channel closed");
-  return fail({UserError::UnknownError, "Event channel closed"});
-}
-
 void UserV3::notify_portal_auth() const {
   const std::lock_guard lock(ref_->mutex);  // while posting too, so that the newest news is the last
   Messages::PortalAuthUpdate update;
@@ -52,12 +46,6 @@ void UserV3::notify_portal_auth() const {
     update.auth = {credential->group_id, credential->user_id, credential->access_token.text()};
   }
   (void)send_event(std::move(update));
-}
-
-void UserV3::request_deactivation(const UserError& reason, std::string_view name) const {
-  if (const Result sent = send_event(Messages::ShouldDeactivate{reason}); !sent) {
-    log.error("Sending ShouldDeactivate({}) event failed with {}", name, sent.error().text());
-  }
 }
 
 void UserV3::group_migrated() const {

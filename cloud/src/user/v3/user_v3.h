@@ -38,6 +38,7 @@
 #include "types/models.h"
 #include "types/preferences.h"
 #include "types/requests.h"
+#include "user/client/event_sender.h"
 #include "user/credential/credential.h"
 #include "user/error/user_error.h"
 #include "user/v3/api_client.h"
@@ -57,7 +58,7 @@ struct Authorization {
   std::string access_token;
 };
 
-class UserV3 : public ApiClient {
+class UserV3 : public ApiClient, private EventSender {
  public:
   using Result = Expected<void, UserError>;
   using Activation = Expected<types::structs::ActivationEventData, UserError>;
@@ -79,8 +80,10 @@ class UserV3 : public ApiClient {
 
   // ---- Logins. `force` ends the user's session elsewhere.
 
-  Activation activate_user_inner(const std::string& group_id, const std::string& user_id, bool force,
-                                 const std::stop_token& stop);
+  // `on_authenticated` is called when the service has accepted the ids, before the steps that follow.
+  Activation activate_user_inner(
+      const std::string& group_id, const std::string& user_id, bool force, const std::stop_token& stop,
+      const std::function<void()>& on_authenticated = [] {});
   Activation auto_activate_user_inner(bool force, const std::stop_token& stop);
   Activation verify_email_passcode_inner(const std::string& passcode, bool force,
                                          const std::stop_token& stop);
@@ -136,9 +139,7 @@ class UserV3 : public ApiClient {
 
   // ---- user_v3.cpp
 
-  Result send_event(messaging::Messages message) const;
   void notify_portal_auth() const;
-  void request_deactivation(const UserError& reason, std::string_view name) const;
   void group_migrated() const;
 
   // ---- tokens.cpp
@@ -210,13 +211,11 @@ class UserV3 : public ApiClient {
   // ---- logout.cpp
 
   void reset_state();
-  void stop_heartbeat();
   std::optional<UserCredential> forget_user();
   void end_identity_session(const UserCredential& credential, const std::stop_token& stop) const;
 
   tasks::Runtime& runtime_;
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
-  const messaging::Sender event_sender_;
   endpoint::StateManagerTrait& state_manager_;
   model_service::ModelService model_service_;
   const std::unique_ptr<UserV3Ref> ref_;

@@ -2,11 +2,8 @@
 //
 // `mutex` guards what stands below it and is held for moments: never across a request or a call that waits.
 //
-// `refresh_lock` is held while a token is renewed, network request included, so that a single renewal runs.
-// No other lock spans a request. Because a renewal puts its tokens into the credential that it began with,
-// whoever stores, loads or clears a credential takes this lock too, always before `mutex`. Changes of the
-// credential's ids need only `mutex`. Whoever has waited for a renewal takes its outcome and doesn't try
-// another. So the wait ends with the request's time-out, and at once when the runtime shuts down.
+// `refresh_lock` spans the renewal of a token, and whatever stores, loads or clears the credential; it is taken
+// before `mutex`. Changes of the credential's ids need only `mutex`.
 #pragma once
 
 #include <algorithm>
@@ -18,6 +15,7 @@
 #include <string>
 
 #include "endpoint/events/endpoint_telemetry_event.h"
+#include "user/client/refresh_lock.h"
 #include "user/credential/credential.h"
 #include "user/v3/records/endpoint.h"
 #include "user/v3/records/entitlements.h"
@@ -31,9 +29,7 @@ struct UserV3::UserV3Ref {
   std::atomic<bool> is_activated = false;
   endpoint::EndpointTelemetryEvent endpoint_telemetry;  // guards itself
 
-  std::mutex refresh_lock;
-  std::atomic<std::uint64_t> renewals = 0;  // so far; changes under refresh_lock
-  Result last_renewal;                      // under refresh_lock
+  RefreshLock refresh_lock;
 
   std::mutex mutex;
 

@@ -1,0 +1,97 @@
+// The heartbeat: tells the service that the agent is there, and takes back what the workspace allows now.
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+
+#include "user/v2/log.h"
+#include "user/v2/records/requests.h"
+#include "user/v2/user_v2.h"
+#include "user/v2/user_v2_ref.h"
+
+namespace talvo_sdk::user::v2 {
+namespace {
+
+using messaging::Messages;
+
+// The environment may name any number of minutes. 0, and all that is no count, stands for the usual period.
+std::chrono::minutes heartbeat_interval() {
+  constexpr std::chrono::minutes kUsual{30};
+  constexpr std::uint64_t kTenYears = 5'256'000;
+  const char* const variable = std::getenv("HEARTBEAT_INTERVAL_V2");
+  std::string_view text = variable ? variable : "";
+  if (text.starts_with('+')) text.remove_prefix(1);
+  std::uint64_t minutes = 0;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), minutes);
+  if (error != std::errc() || end != text.end() || minutes == 0) return kUsual;
+  return std::chrono::minutes(std::min(minutes, kTenYears));
+}
+
+}  // namespace
+
+// False when the system has no thread for it.
+bool UserV2::start_heartbeat() {
+  const std::chrono::minutes period = heartbeat_interval();
+  const std::lock_guard lock(ref_->mutex);
+  if (ref_->heartbeat_task) log.info("Stopping existing heartbeat");
+  log.info("Heartbeat interval set to {} minutes", period.count());
+  ref_->heartbeat_task = tasks::RepeatingTaskBuilder{.period = period, .delay_first_run = true}.start(
+      runtime_, [this](const std::stop_token& stop) { heartbeat(stop); });
+  if (!ref_->heartbeat_task) return false;
+  log.info("Heartbeat task started");
+  return true;
+}
+
+// One heartbeat, and what its failure means. The next one comes in any case: only a logout ends them.
+void UserV2::heartbeat(const std::stop_token& stop) {
+  const Result result = heartbeat_iteration(stop);
+  if (result || stop.stop_requested()) return;
+  const UserError& error = result.error();
+  if (error.kind == UserError::UserDisabled || error.kind == UserError::SessionExpired) {
+    log.error("Activation expired, initiating deactivation");
+    request_deactivation(error, "ActivationExpired");
+  } else {
+    log.error("Heartbeat failed: {}", error.text());
+  }
+}
+
+UserV2::Result UserV2::heartbeat_iteration(const std::stop_token& stop) {
+  log.info("Heartbeat iteration");
+  const auto reply = send_heartbeat(stop);
+  if (!reply) return fail(reply.error());
+  log.info("HeartbeatResponse {}", json::debug(*reply));
+  if (reply->is_disabled) {
+    log.error("User is disabled");
+    return fail(UserError::UserDisabled);
+  }
+  if (reply->is_login_expired) {
+    log.error("User login expired");
+    return fail(UserError::SessionExpired);
+  }
+
+  const std::lock_guard lock(ref_->mutex);
+  if (!ref_->user_info) return user_info_not_found();
+  ref_->user_info->agent_info.app_config = reply->app_config;
+  return send_event(Messages::HeartBeat{ref_->user_info->to_heartbeat_data()});
+}
+
+// A request that the stop has cut off says nothing about the service's health, and posts nothing.
+Expected<HeartbeatResponse, UserError> UserV2::send_heartbeat(const std::stop_token& stop) {
+  const auto auth = get_auth_info(stop);
+  if (!auth) return fail(auth.error());
+  const auto models = model_service_.get_models_for_heartbeat();
+  if (!models) return fail(models.error());
+
+  const HeartbeatRequest body{.login_id = auth->login_id,
+                              .workspace_key = auth->workspace_key,
+                              .machine_name = system_info_->machine.name,
+                              .app_version = system_info_->app_version.to_string(),
+                              .models = *models,
+                              .os_type = system_info_->operating_system.name};
+  auto reply = api_.request<HeartbeatResponse>(auth->call(V2Endpoint::Heartbeat), stop, body);
+  if (stop.stop_requested()) return stopped();
+  const Result sent = send_event(Messages::HealthCheck{{{.heartbeat_succeeded = reply.has_value()}}});
+  if (!sent) return fail(sent.error());
+  return reply;
+}
+
+}  // namespace talvo_sdk::user::v2
