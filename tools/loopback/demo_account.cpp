@@ -70,8 +70,9 @@ Reply entitled_models(const Request& request) {
   const json body = json::parse(request.body);
   json items = json::array();
   for (const json& key : body.at("mlModelKeys")) {
-    items.push_back({{"featureKey", "noise_cancellation"},
-                     {"featureName", "Noise Cancellation"},
+    const bool transcribes = key == "stt";
+    items.push_back({{"featureKey", transcribes ? "speech_intelligence" : "noise_cancellation"},
+                     {"featureName", transcribes ? "Speech Intelligence" : "Noise Cancellation"},
                      {"version", "1.0"},
                      {"mlModelKey", key},
                      {"downloadLinks", json::array()},

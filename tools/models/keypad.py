@@ -1,8 +1,8 @@
 """Writes models that transcribe and redact the tones of a telephone's keypad, into the current folder.
 
 These tones are a language that a network can know without training: each key is one of four low frequencies
-together with one of three high ones. Speech gives no text. The files are for the demo and don't belong among a
-host's models, where they would be taken for real ones.
+together with one of three high ones. Speech gives no text. The files are for the demo and for tests, and
+don't belong among a host's models, where they would be taken for real ones. keypad.h presses the keys.
 """
 import numpy as np
 
@@ -41,10 +41,17 @@ def activity(x):
     return x.Abs().Reshape([1, -1, HOP]).ReduceMax(axes=[2], keepdims=0) > 0.1
 
 
-write('STT1.0.ONNX.hdf5', metadata(Version='1.0', TotalLookAheadFrames=1),
-      model('stt', onnx(scores), RATE, **decoders(list(KEYS))),
-      model('vi_n_vad', onnx(activity), RATE), model('st_vad', onnx(activity), RATE))
+def keypad_models(folder):
+    """Writes the two files, named as the model catalogue wants them."""
+    write(f'{folder}/STT1.0.ONNX.hdf5', metadata(Version='1.0', TotalLookAheadFrames=1),
+          model('stt', onnx(scores), RATE, **decoders(list(KEYS))),
+          model('vi_n_vad', onnx(activity), RATE), model('st_vad', onnx(activity), RATE))
 
-# The network labels nothing; the rules know numbers, and sixteen digits for a card.
-cards = {'structured_patterns': [{'pattern': r'\d{16}', 'tag': 'CARD'}]}
-write('PII1.0.ONNX.hdf5', redaction({}, {**RULES, 'number_rules': {**RULES['number_rules'], **cards}}))
+    # The network labels nothing; the rules know numbers, and sixteen digits for a card.
+    cards = {'structured_patterns': [{'pattern': r'\d{16}', 'tag': 'CARD'}]}
+    rules = {**RULES, 'number_rules': {**RULES['number_rules'], **cards}}
+    write(f'{folder}/PII1.0.ONNX.hdf5', redaction({}, rules))
+
+
+if __name__ == '__main__':
+    keypad_models('.')
