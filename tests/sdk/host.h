@@ -8,7 +8,9 @@
 #pragma once
 
 #include <cstdlib>
+#include <functional>
 #include <memory>
+#include <utility>
 
 #include "loopback/demo_account.h"
 #include "models/test_models.h"
@@ -33,6 +35,12 @@ struct Host {
     ProcessorAttributes attributes;
     attributes.audio_attributes = {.sampling_rate = 16000, .model_name = "nc", .cloud_inferencing = false};
     return attributes;
+  }
+
+  // Transcription with redaction.
+  static ProcessorAttributes Transcriber(std::function<void(TextFrame&&)> callback) {
+    return {.audio_attributes = {.sampling_rate = 16000, .model_name = "stt"},
+            .asr_attributes = ASRAttributes{.redaction = true, .callback_ = std::move(callback)}};
   }
 
   loopback::Server server;
