@@ -10,7 +10,8 @@ namespace talvo {
 namespace {
 
 TEST(Misuse, HasAnEnd) {
-  const Host host;
+  Host host;
+  host.params.models_dir = test::TestModel("softphone");
   support::Event ended;
   std::atomic<int> calls = 0;
   std::make_shared<WildHost>(host.params, ended)->Run(4, [&] { return ++calls <= 600; });

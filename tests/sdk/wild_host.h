@@ -1,5 +1,5 @@
 // A host that does everything wrong: calls every operation in any order, with garbage, on many threads and in
-// its callbacks at once, and lets go of the SDK and of its processor whenever it likes.
+// its callbacks at once, and lets go of the SDK and of its processors whenever it likes. It speaks in keypad tones.
 //
 //   support::Event ended;
 //   std::make_shared<WildHost>(params, ended)->Run(4, [&] { return calls++ < 600; });
@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <functional>
 #include <future>
@@ -16,8 +17,10 @@
 #include <random>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
+#include "models/keypad.h"
 #include "support/event.h"
 #include "talvo/sdk.h"
 
@@ -36,7 +39,7 @@ class Chance {
   bool Rarely() { return random_() % 100 == 0; }
   std::string Text() {
     return OneOf<std::string>(
-        {"", "G1", "nc", "::/%zz?\n", "\xff\xfe{}", std::string("\0\0", 2), std::string(9999, '{')});
+        {"", "G1", "OLD", "nc", "::/%zz?\n", "\xff\xfe{}", std::string("\0\0", 2), std::string(9999, '{')});
   }
   template <typename Enum>
   Enum Any() {
@@ -71,16 +74,18 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
       }));
     }
     running.clear();  // joins them
-    processor_.Set(nullptr);
-    sdk_.Set(nullptr);
+    caller_("drop a processor", [&] { converter_.Close(); });
+    caller_("drop a processor", [&] { transcriber_.Close(); });
+    caller_("drop the SDK", [&] { sdk_.Close(); });
   }
 
  private:
-  // The SDK and the processor that all threads fight for.
+  // The SDK and the processors that all threads fight for.
   template <typename T>
   struct Shared {
     std::mutex mutex;
     std::shared_ptr<T> pointer;
+    std::atomic<bool> closed = false;
 
     std::shared_ptr<T> Get() {
       const std::lock_guard lock(mutex);
@@ -88,7 +93,12 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
     }
     void Set(std::shared_ptr<T> next) {
       const std::lock_guard lock(mutex);
-      pointer.swap(next);
+      if (!closed || !next) pointer.swap(next);
+    }
+    // The last callbacks go on calling, and what they made would keep the host alive.
+    void Close() {
+      closed = true;
+      Set(nullptr);
     }
   };
 
@@ -96,6 +106,15 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
     const char* name;
     std::function<void()> run;
   };
+
+  // For any callback. The name tells the caller that there was one.
+  auto Callback(const char* name) {
+    return [self = shared_from_this(), name](const auto&...) {
+      self->caller_(name, [] {});
+      Chance chance;
+      self->CallSomething(chance);
+    };
+  }
 
   void CallSomething(Chance& chance) {
     std::shared_ptr<ITalvoAppSdk> sdk = sdk_.Get();
@@ -122,10 +141,12 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
 
   Operation ChooseSound(Chance& chance, ITalvoAppSdk& sdk) {
     return chance.OneOf<Operation>({
-        {"drop the processor", [&] { processor_.Set(nullptr); }},
-        {"CreateAudioProcessor", [&] { processor_.Set(sdk.CreateAudioProcessor(Attributes(chance))); }},
-        {"ProcessFrame", [&] { Convert(chance); }},
-        {"ProcessFrame", [&] { Convert(chance); }},
+        {"drop a processor", [&] { Either(chance).Set(nullptr); }},
+        {"CreateAudioProcessor", [&] { converter_.Set(sdk.CreateAudioProcessor(Attributes(chance))); }},
+        {"CreateAudioProcessor", [&] { transcriber_.Set(sdk.CreateAudioProcessor(AsrAttributes(chance))); }},
+        {"ProcessFrame", [&] { PushGarbage(chance); }},
+        {"ProcessFrame", [&] { PushGarbage(chance); }},
+        {"ProcessFrame", [&] { PressKeys(chance); }},
         {"Synthesis",
          [&] {
            sdk.Synthesis(
@@ -179,10 +200,8 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
     return chance.OneOf<Operation>({
         {"SubmitFeedback", [&] { sdk.SubmitFeedback(chance.Coin(), chance.Text()); }},
         {"SubmitFeedbackAsync", [&] { sdk.SubmitFeedbackAsync(chance.Coin(), chance.Text()); }},
-        {"SendTelemetryEvent",
-         [&] {
-           sdk.SendTelemetryEvent(chance.OneOf<std::uint8_t>({0, 10, 16, 255}), chance.Text());
-         }},
+        {"SendTelemetryEvent", [&] { SendEvent(chance, sdk); }},
+        {"SendTelemetryEvent", [&] { SendEvent(chance, sdk); }},
         {"GetProxyForURL", [&] { sdk.GetProxyForURL(chance.Text()); }},
         {"UpdatePreference", [&] { sdk.UpdatePreference(Preference(chance)); }},
         {"SubmitOnboardingFormAsync",
@@ -202,10 +221,7 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
   }
 
   void CreateSdk() {
-    const auto call = [self = shared_from_this()](const auto&...) {
-      Chance chance;
-      self->CallSomething(chance);
-    };
+    const auto call = Callback("(an event of the SDK)");
     AppInitParams params = params_;
     params.events.activation_notify = call;
     params.events.deactivation_notify = call;
@@ -216,7 +232,9 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
     params.events.send_passcode_notify = call;
     params.events.feedback_notify = call;
     params.events.onboarding_notify = call;
-    params.events.model_ready_notify = call;
+    params.events.model_ready_notify = Callback("(a report of models)");
+    params.events.qsi_models_readiness_notify = Callback("(speech intelligence)");
+    params.events.call_track_notify = call;
     params.events.voice_personalisation_notify = call;
     params.events.call_list_notify = call;
     params.events.call_insights_notify = call;
@@ -225,6 +243,18 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
       sdk_.Set(CreateTalvoAppSdk(params));
     } catch (const std::runtime_error&) {  // inside a callback
     }
+  }
+
+  // Any type goes with any text, and so now and then with its own.
+  static void SendEvent(Chance& chance, ITalvoAppSdk& sdk) {
+    sdk.SendTelemetryEvent(
+        chance.OneOf<std::uint8_t>({0, 1, 5, 6, 7, 7, 7, 8, 9, 10, 11, 12, 12, 13, 14, 15, 16, 255}),
+        chance.OneOf<std::string>({
+            chance.Text(),
+            R"({"data":{"callId":"c1","startTime":"2025-01-01T10:00:00Z","name":"","properties":{}}})",
+            R"({"data":{"callId":"c1","startTime":"never","endTime":"0001-01-01T00:00:00Z"}})",
+            R"({"states":{"micEngagedStatus":true,"atEnabledStatus":{"state":true,"modelInUse":"m"}}})",
+        }));
   }
 
   static PreferenceUpdate Preference(Chance& chance) {
@@ -244,18 +274,38 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
     audio.channels = chance.OneOf<std::uint16_t>({0, 1, 1, 2, 2, 65535});
     audio.model_name = chance.OneOf<std::string>({"nc", "nc", chance.Text()});
     audio.cloud_inferencing = chance.Coin();
-    audio.audio_pipeline_state_notify = [self = shared_from_this()](PipelineState) {
-      Chance in_callback;
-      self->CallSomething(in_callback);
-    };
+    audio.audio_pipeline_state_notify = Callback("(a processor's state)");
     if (chance.OneOf({0, 0, 0, 1}) == 1)
       attributes.lt_config = {chance.Text(), chance.Text(), chance.Text(), CrossfadeMixerConfig{-1, 1 << 30}};
     return attributes;
   }
 
+  // Mostly good ones, or there would be few transcripts.
+  ProcessorAttributes AsrAttributes(Chance& chance) {
+    ProcessorAttributes attributes{.audio_attributes = {.sampling_rate = 16000, .model_name = "stt"}};
+    if (chance.OneOf({0, 0, 1}) == 1) attributes = Attributes(chance);
+    attributes.asr_attributes = ASRAttributes{.redaction = chance.Coin()};
+    if (!chance.Rarely()) attributes.asr_attributes->callback_ = Callback("(a transcript)");
+    return attributes;
+  }
+
+  Shared<IAudioProcessor>& Either(Chance& chance) { return chance.Coin() ? converter_ : transcriber_; }
+
+  // Far too fast, and other threads talk in between. A frame has room for a second channel.
+  void PressKeys(Chance& chance) {
+    constexpr std::size_t kFrame = 800;
+    const std::shared_ptr<IAudioProcessor> processor = transcriber_.Get();
+    if (!processor) return;
+    const std::vector<float> turn = test::KeypadTurn(chance.OneOf({"2", "0428#", "4111111111111111"}));
+    for (std::size_t done = 0; done + 2 * kFrame <= turn.size(); done += kFrame) {
+      processor->ProcessFrame({&turn[done], kFrame});
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+  }
+
   // The processor may belong to an SDK that has ended.
-  void Convert(Chance& chance) {
-    const std::shared_ptr<IAudioProcessor> processor = processor_.Get();
+  void PushGarbage(Chance& chance) {
+    const std::shared_ptr<IAudioProcessor> processor = Either(chance).Get();
     if (!processor) return;
     const float sample =
         chance.OneOf({0.1F, 1e38F, NAN, -INFINITY, std::numeric_limits<float>::denorm_min()});
@@ -270,7 +320,8 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
   support::Event& ended_;
   const AppInitParams params_;
   const Caller caller_;
-  Shared<IAudioProcessor> processor_;
+  Shared<IAudioProcessor> converter_;
+  Shared<IAudioProcessor> transcriber_;
   Shared<ITalvoAppSdk> sdk_;
 };
 

@@ -1,5 +1,5 @@
 // Services on a bad day: most replies are a demo account's, the others come late or never, are errors, or are
-// damaged on their way.
+// damaged on their way. The group keeps choosing other models, so there is always something to download.
 #pragma once
 
 #include <array>
@@ -8,20 +8,29 @@
 #include <random>
 #include <string>
 
+#include <fmt/format.h>
+
 #include "loopback/demo_account.h"
 #include "loopback/fetch.h"
+#include "loopback/older_account.h"
+#include "models/test_models.h"
+#include "support/files.h"
 
 namespace talvo::soak {
 
 class BadServices {
  public:
   explicit BadServices(unsigned seed) : random_(seed) {
-    loopback::DemoAccount account;
-    account.settings["hbFrequencyInSeconds"] = 1;
-    account.serve(good_);
+    account_.settings["hbFrequencyInSeconds"] = 1;
+    account_.settings["modelsRetentionLimit"] = 0;
+    account_.settings["isEchoCancellationEnabled"] = true;
+    account_.settings["isVoicePersonalizationEnabled"] = true;
+    account_.features["speech_intelligence"] = {{"metadata", nlohmann::json::object()}};
+    ChooseOtherModels();
   }
 
   loopback::Reply operator()(const loopback::Request& request) {
+    if (Below(200) == 0) ChooseOtherModels();
     loopback::Reply reply = Ask(request);
     switch (Below(40)) {
       case 0:
@@ -50,12 +59,33 @@ class BadServices {
   }
 
  private:
+  void ChooseOtherModels() {
+    const std::lock_guard lock(mutex_);
+    const std::string nc = fmt::format("2.{}", ++choices_), stt = fmt::format("3.{}", choices_);
+    // One small file does for both: only the SDK's own devices would load the first.
+    const std::string model = support::content_of(test::TestModel("softphone/STT1.0.ONNX.hdf5"));
+    account_.releases = {{nc, {"OB-NC" + nc + ".ONNX.hdf5", model}},
+                         {stt, {"STT" + stt + ".ONNX.hdf5", model}}};
+    account_.settings["ncConfiguration"]["outboundModelVersion"] = nc;
+    account_.settings["qsiConfiguration"]["sttModelVersion"] = stt;
+    account_.settings["lastUpdatedAt"] = fmt::format("{}-01-01T00:00:00Z", 2025 + choices_);
+    account_.serve(good_);
+    loopback::OlderAccount older(account_.older_group);
+    older.models["ncOut"] = account_.releases[nc];
+    older.serve(good_);
+  }
+
   loopback::Reply Ask(const loopback::Request& request) const {
     loopback::Call call{.method = request.method, .body = request.body};
     for (const auto& [name, value] : request.headers) {
-      if (name == "Authorization" || name == "Content-Type") call.headers.push_back(name + ": " + value);
+      if (name == "Authorization" || name == "Content-Type" || name.starts_with("x-talvo-"))
+        call.headers.push_back(name + ": " + value);
     }
-    const loopback::Answer answer = loopback::fetch(good_.url(request.target), call);
+    loopback::Answer answer = loopback::fetch(good_.url(request.target), call);
+    // Links must not lead past this service.
+    const std::string good = good_.url("/"), bad = "http://" + request.header("Host").value_or("") + "/";
+    for (std::size_t at = 0; (at = answer.body.find(good, at)) != std::string::npos; at += bad.size())
+      answer.body.replace(at, good.size(), bad);
     return {.status = static_cast<int>(answer.status), .body = answer.body};
   }
 
@@ -65,8 +95,10 @@ class BadServices {
   }
 
   loopback::Server good_;
-  std::mutex mutex_;
+  std::mutex mutex_;  // guards what follows
   std::minstd_rand random_;
+  loopback::DemoAccount account_;
+  int choices_ = 0;
 };
 
 }  // namespace talvo::soak

@@ -3,7 +3,7 @@
 //   ./dev build asan && build/asan/bin/talvo_hostile_host 120 1      # two minutes, with the seed 1
 //   TSAN_OPTIONS=suppressions=tests/thread_sanitizer.supp build/tsan/bin/talvo_hostile_host 120 1
 //
-// It prints how often each operation was called and how long it took at most. When one takes too long, the
+// It prints how often each operation was called and how long it took at most, and in brackets how often each kind of callback came. When one takes too long, the
 // program says which, and aborts; under gdb that shows what all threads wait for. The sanitizers find the
 // rest.
 #include <fmt/format.h>
@@ -112,7 +112,7 @@ int Run(std::chrono::seconds duration, unsigned seed) {
   AppInitParams params;
   params.env = EnvironmentType::dev;
   params.storage_dir = directory.path();
-  params.models_dir = test::PackagedModels();
+  params.models_dir = test::TestModel("softphone");
 
   Watch watch;
   support::Event ended;

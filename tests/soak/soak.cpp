@@ -1,15 +1,16 @@
-// A softphone's long day: two calls in real time, while the user logs out and in again every minute.
+// A softphone's long day: two calls are converted and a third is transcribed, all in real time, while the user logs out and in again every minute.
 //
 //   ./dev build && build/bin/talvo_soak 600      # ten minutes
 //
-// Each minute it prints one line, with a value for either call where there are two:
+// Each minute it prints one line, with a value for either converted call where there are two:
 //
 //   gaps      interruptions of the sound, and frames that came back empty
 //   delay     from the microphone to the line; it must not grow
 //   late      the most that the host itself was behind, because the machine was busy
+//   turns     of the third call: typed, transcribed and redacted rightly, wrongly; some are held for their context
 //   memory, threads and descriptors of the process; they must not grow either
 //
-// It ends with status 1 after a gap or a failed login. Gaps on a machine that is short of time or memory say
+// It ends with status 1 after a gap, a turn that is lost or wrong, or a failed login. Gaps on a machine that is short of time or memory say
 // little: look at "late", and run it again.
 #include <fmt/format.h>
 
@@ -28,6 +29,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include "keypad_call.h"
 #include "loopback/demo_account.h"
 #include "models/test_models.h"
 #include "services.h"
@@ -96,12 +98,13 @@ double ResidentMegabytes() {
   return static_cast<double>(resident * sysconf(_SC_PAGESIZE)) / 1e6;
 }
 
-void Print(int minute, Call& a, Call& b) {
+void Print(int minute, Call& a, Call& b, const KeypadCall& keys) {
   fmt::print(
-      "{:3}  gaps {} {}  delay {:.1f} {:.1f} ms  late {} {} ms  memory {:.1f} MB  threads {}  "
-      "descriptors {}\n",
+      "{:3}  gaps {} {}  delay {:.1f} {:.1f} ms  late {} {} ms  turns {} {} {}  memory {:.1f} MB  "
+      "threads {}  descriptors {}\n",
       minute, a.Heard().Gaps(), b.Heard().Gaps(), a.Heard().DelayMs(), b.Heard().DelayMs(), a.TakeLateMs(),
-      b.TakeLateMs(), ResidentMegabytes(), CountEntries("/proc/self/task"), CountEntries("/proc/self/fd"));
+      b.TakeLateMs(), keys.Typed(), keys.Right(), keys.Wrong(), ResidentMegabytes(),
+      CountEntries("/proc/self/task"), CountEntries("/proc/self/fd"));
   std::fflush(stdout);
 }
 
@@ -118,19 +121,23 @@ int Run(std::chrono::seconds duration) {
   const support::TemporaryDirectory directory;
   InitParams params;
   params.storage_dir = directory.path();
-  params.models_dir = test::PackagedModels();
+  params.models_dir = test::TestModel("softphone");
   const std::shared_ptr<ITalvoSdk> sdk = CreateTalvoSdk(params);
   Expect(sdk->ActivateApiKey("key"));
   Call stereo(*sdk, 48000, 2), mono(*sdk, 44100, 1);
+  KeypadCall keys(*sdk);
 
   const Clock::time_point begin = Clock::now();
   for (int minute = 1; Clock::now() < begin + duration; ++minute) {
     std::this_thread::sleep_until(std::min(begin + minute * 1min, begin + duration));
     Expect(sdk->DeactivateUser());
     Expect(sdk->ActivateApiKey("key"));
-    Print(minute, stereo, mono);
+    Print(minute, stereo, mono, keys);
   }
-  return stereo.Heard().Gaps() + mono.Heard().Gaps() == 0 ? 0 : 1;
+  const int gaps = stereo.Heard().Gaps() + mono.Heard().Gaps();
+  keys.HangUp();
+  fmt::print("end  turns {} {} {}\n", keys.Typed(), keys.Right(), keys.Wrong());
+  return gaps == 0 && keys.Right() == keys.Typed() && keys.Wrong() == 0 ? 0 : 1;
 }
 
 }  // namespace
