@@ -146,7 +146,8 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
         {"CreateAudioProcessor", [&] { transcriber_.Set(sdk.CreateAudioProcessor(AsrAttributes(chance))); }},
         {"ProcessFrame", [&] { PushGarbage(chance); }},
         {"ProcessFrame", [&] { PushGarbage(chance); }},
-        {"ProcessFrame", [&] { PressKeys(chance); }},
+        {"ProcessFrame", [&] { PressKeys(chance, transcriber_.Get()); }},
+        {"take a call", [&] { TakeACall(chance, sdk); }},
         {"Synthesis",
          [&] {
            sdk.Synthesis(
@@ -291,10 +292,19 @@ class WildHost : public std::enable_shared_from_this<WildHost> {
 
   Shared<IAudioProcessor>& Either(Chance& chance) { return chance.Coin() ? converter_ : transcriber_; }
 
+  // By chance alone these steps would hardly ever come in this order, and so bring a transcript.
+  void TakeACall(Chance& chance, ITalvoAppSdk& sdk) {
+    sdk.ActivateApiKey("key");
+    const std::shared_ptr<IAudioProcessor> processor = sdk.CreateAudioProcessor(AsrAttributes(chance));
+    if (!processor) return;
+    transcriber_.Set(processor);
+    for (int turns = chance.OneOf({1, 2, 12}); turns > 0; --turns) PressKeys(chance, processor);
+    if (chance.Coin()) transcriber_.Set(nullptr);
+  }
+
   // Far too fast, and other threads talk in between. A frame has room for a second channel.
-  void PressKeys(Chance& chance) {
+  static void PressKeys(Chance& chance, const std::shared_ptr<IAudioProcessor>& processor) {
     constexpr std::size_t kFrame = 800;
-    const std::shared_ptr<IAudioProcessor> processor = transcriber_.Get();
     if (!processor) return;
     const std::vector<float> turn = test::KeypadTurn(chance.OneOf({"2", "0428#", "4111111111111111"}));
     for (std::size_t done = 0; done + 2 * kFrame <= turn.size(); done += kFrame) {

@@ -40,9 +40,9 @@ constexpr int kThreads = 20;  // many, since most will wait for a reply
 // nobody, but the machine may be busy and a sanitizer at work.
 Clock::duration Patience(std::string_view operation) {
   constexpr std::string_view kWaitForServices[] = {
-      "ActivateApiKey",     "ActivateUser",          "AutoActivateUser", "CreateAudioProcessor",
-      "CachedActivateUser", "DeactivateUser",        "SubmitFeedback",   "GetModelVersions",
-      "IsRemoteInference",  "StartSpeakerEnrollment"};
+      "ActivateApiKey",     "ActivateUser",           "AutoActivateUser", "CreateAudioProcessor",
+      "CachedActivateUser", "DeactivateUser",         "SubmitFeedback",   "GetModelVersions",
+      "IsRemoteInference",  "StartSpeakerEnrollment", "take a call"};
   return std::ranges::count(kWaitForServices, operation) > 0 ? 2min : 5s;
 }
 
