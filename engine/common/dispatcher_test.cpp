@@ -47,9 +47,10 @@ TEST(Dispatcher, RunsDelayedFunctionsWhenTheyAreDue) {
   std::vector<int> order;
   support::Event last;
   const auto start = std::chrono::steady_clock::now();
-  dispatcher.DispatchAfter(30ms, [&] { last.set(); });
-  dispatcher.DispatchAfter(20ms, [&] { order.push_back(20); });
+  dispatcher.DispatchAfter(1h, [] { FAIL(); });  // holds up none of the others
   dispatcher.DispatchAfter(-1ms, [&] { order.push_back(-1); });
+  dispatcher.DispatchAfter(20ms, [&] { order.push_back(20); });
+  dispatcher.DispatchAfter(30ms, [&] { last.set(); });
   ASSERT_TRUE(last.wait());
   EXPECT_GE(std::chrono::steady_clock::now() - start, 30ms);
   EXPECT_THAT(order, ElementsAre(-1, 20));

@@ -34,8 +34,10 @@ std::string WithoutQuotes(std::string_view value) {
 
 UserProfileData::UserProfileData() {
   char name[256];
-  user_name = getlogin_r(name, sizeof name) == 0 ? name : "unknownUser";
-  Log().info("User Type: {}. Domain Name: {}. Username: {}", static_cast<int>(type), domain_name, user_name);
+  const bool known = getlogin_r(name, sizeof name) == 0;
+  user_name = known ? name : "unknownUser";
+  Log().info("User Type: {}. Domain Name: {}. Username: {}", static_cast<int>(type), domain_name,
+             known ? name : "");
 }
 
 MachineInfo::MachineInfo(const std::string& sdk_version) : sdk_version(sdk_version) {

@@ -30,6 +30,10 @@ Thread::~Thread() {
   thread_.join();
 }
 
+std::int64_t GetCurrectThreadId() {
+  return gettid();
+}
+
 bool SetThreadName(std::thread::id thread, const std::string& name) {
   return pthread_setname_np(Handle(thread), name.substr(0, kNameSize - 1).c_str()) == 0;
 }

@@ -1,6 +1,7 @@
 // Threads with names and priorities, as the system's tools show them.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -19,6 +20,9 @@ class Thread {
  private:
   std::thread thread_;
 };
+
+// The kernel's number of the calling thread.
+std::int64_t GetCurrectThreadId();
 
 // Names longer than 15 bytes are cut.
 bool SetThreadName(std::thread::id thread, const std::string& name);

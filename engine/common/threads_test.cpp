@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "common/rate_limiter.h"
 #include "common/uuid.h"
@@ -15,9 +16,15 @@ using testing::MatchesRegex;
 
 TEST(Thread, HasItsNameAndIsJoined) {
   std::optional<std::string> name;
+  std::int64_t id = getpid();
   {
-    const Thread thread("a name of 20 bytes..", [&] { name = GetCurrentThreadName(); });
+    const Thread thread("a name of 20 bytes..", [&] {
+      name = GetCurrentThreadName();
+      id = GetCurrectThreadId();
+    });
   }
+  EXPECT_NE(id, getpid());
+  EXPECT_EQ(GetCurrectThreadId(), getpid()) << "the first thread has the process's number";
   EXPECT_EQ(name, "a name of 20 by");
   const Thread without_work("", nullptr);
 }

@@ -28,6 +28,7 @@ TEST(Time, IsReadAndCompared) {
 
 TEST(Time, KnowsTheLocalesFormatWithoutSettingIt) {
   const std::string before = setlocale(LC_ALL, nullptr);
+  setenv("LC_ALL", "C.UTF-8", 1);  // another than the program's, and on every machine
   EXPECT_FALSE(Time::system_time_format().empty());
   EXPECT_EQ(setlocale(LC_ALL, nullptr), before);
   setenv("LC_ALL", "no_SUCH", 1);
