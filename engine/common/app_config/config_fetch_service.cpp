@@ -136,8 +136,7 @@ std::optional<AppConfigData> ConfigFetchService::CopyFor(const std::string& sett
   if (copy) {
     Log().info(
         "ConfigFetchService::FetchAsync: settings_timestamp='{}' unchanged — serving headset config from "
-        "disk "
-        "cache, skipping CDN download",
+        "disk cache, skipping CDN download",
         settings_timestamp);
   } else {
     Log().info(

@@ -41,7 +41,8 @@ class ConfigFetchService {
 
   // Does nothing while a download or its callback runs. An empty timestamp always downloads.
   void FetchAsync(const std::string& settings_timestamp);
-  // For good. Cuts a download off and waits for a callback that is running; none follows.
+  // For good. Cuts a download off, and waits for its callback if that has begun. A FetchAsync that serves the
+  // copy on another thread is not waited for.
   void Shutdown();
 
   // Nothing also for a copy without a headset.

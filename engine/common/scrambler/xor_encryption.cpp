@@ -2,6 +2,7 @@
 #include "common/scrambler/xor_encryption.h"
 
 #include <nlohmann/json.hpp>
+#include <tuple>
 
 #include "common/base64.h"
 #include "common/log.h"
