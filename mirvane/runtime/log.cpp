@@ -9,11 +9,13 @@
 #include <mutex>
 #include <string>
 
+#include <fcntl.h>
 #include <spdlog/logger.h>
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/ansicolor_sink.h>
 #include <spdlog/sinks/daily_file_sink.h>
 #include <spdlog/sinks/dist_sink.h>
+#include <unistd.h>
 
 #include "mirvane/mirvane.h"
 
@@ -23,6 +25,7 @@ namespace {
 constexpr char kFileName[] = "talvo_engine.log";
 constexpr char kFilePattern[] = "[%Y-%m-%dT %T.%eZ] [%n] [%l] %v";
 constexpr int kLogFilesKept = 5;
+constexpr mode_t kFileMode = 0660;  // as the SDK's other logs: the umask decides about the group
 
 // A logger's own list of sinks can't grow while others log, so it has one that passes the lines on.
 struct InferenceLog {
@@ -71,6 +74,12 @@ spdlog::level::level_enum ToSpdlog(LogLevel level) {
   return spdlog::level::critical;
 }
 
+// The logging library would make each day's file readable by all. It reports by itself one that can't be made.
+void CreatePrivateFile(const std::string& path) {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kFileMode);
+  if (file >= 0) close(file);
+}
+
 void add_file_sink(const std::string& directory) {
   std::error_code error;
   std::filesystem::create_directories(directory, error);
@@ -80,8 +89,10 @@ void add_file_sink(const std::string& directory) {
   }
   try {
     const std::filesystem::path path = std::filesystem::path(directory) / kFileName;
-    const auto file =
-        std::make_shared<spdlog::sinks::daily_file_sink_mt>(path.string(), 0, 0, false, kLogFilesKept);
+    spdlog::file_event_handlers handlers;
+    handlers.before_open = CreatePrivateFile;
+    const auto file = std::make_shared<spdlog::sinks::daily_file_sink_mt>(path.string(), 0, 0, false,
+                                                                          kLogFilesKept, handlers);
     file->set_formatter(
         std::make_unique<spdlog::pattern_formatter>(kFilePattern, spdlog::pattern_time_type::utc, "\n"));
     file->set_level(spdlog::level::debug);

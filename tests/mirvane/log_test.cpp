@@ -9,6 +9,7 @@
 
 #include <gmock/gmock.h>
 #include <spdlog/spdlog.h>
+#include <sys/stat.h>
 
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
@@ -36,6 +37,7 @@ std::string LocalDate() {
 TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
   const support::TemporaryDirectory first, second;
   const std::filesystem::path file = first.path() / "new" / ("talvo_engine_" + LocalDate() + ".log");
+  const mode_t mask = umask(002);
   {
     const std::jthread busy([](const std::stop_token& stop) {
       while (!stop.stop_requested()) LoadAModel();
@@ -43,7 +45,9 @@ TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
     SetLogsDir(file.parent_path());
     SetLogsDir(second.path());
   }
+  umask(mask);
   LoadAModel();
+  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms{0660});
   EXPECT_TRUE(std::filesystem::is_empty(second.path()));
   const std::regex form(R"(\[\d{4}-\d\d-\d\dT \d\d:\d\d:\d\d\.\d{3}Z\] \[inference\] \[info\] (.+))");
   std::ifstream lines(file);
