@@ -32,7 +32,9 @@ std::shared_ptr<Ort::Env> getEnv() {
 }
 
 const Ort::MemoryInfo& getMemoryInfo() {
-  static const Ort::MemoryInfo memory = Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault);
+  // Never destroyed: a model in a host's global variable may still be called while the process ends.
+  static const auto& memory =
+      *new Ort::MemoryInfo(Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault));
   return memory;
 }
 

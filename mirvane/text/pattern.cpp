@@ -177,10 +177,10 @@ std::string Pattern::Match::Format(std::string_view format) const {
 }
 
 std::string regex_escape(std::string_view text) {
-  static const std::string special = "-[]{}()*+?.,\\^$|#" + std::string(kWhiteSpace);
+  constexpr std::string_view kSpecial = "-[]{}()*+?.,\\^$|#";
   std::string escaped;
   for (const char c : text) {
-    if (special.find(c) != std::string::npos) escaped += '\\';
+    if (is_space(c) || kSpecial.find(c) != std::string_view::npos) escaped += '\\';
     escaped += c;
   }
   return escaped;
