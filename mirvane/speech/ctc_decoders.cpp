@@ -27,8 +27,8 @@ BeamSearchDecoder::BeamSearchDecoder(std::string_view tokenizer_model, const std
                params.alpha, params.beta, params.cutoff_prob, params.cutoff_top_n) {
   LogInfo("BeamSearchDecoder: vocab_size={} beam_width={} alpha={} beta={} lm_path={}", decoder_.vocab_size(),
           params.beam_size, params.alpha, params.beta, language_model_path);
-  LogInfo("BeamSearchDecoder: lm_char_based={} dict_size={} max_order={}", decoder_.is_character_based(),
-          decoder_.get_dict_size(), decoder_.get_max_order());
+  LogInfo("BeamSearchDecoder: lm_char_based={} dict_size={} max_order={}", is_character_based(),
+          get_dict_size(), get_max_order());
 }
 
 std::string BeamSearchDecoder::Decode(const float* data, int rows, int cols) const {

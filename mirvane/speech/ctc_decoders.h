@@ -2,6 +2,7 @@
 // does the work; the tokenizer model tells it what the classes mean.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -40,6 +41,11 @@ class BeamSearchDecoder : public STTDecoder {
   BeamSearchDecoder(std::string_view tokenizer_model, const std::string& language_model_path,
                     const BeamSearchParams& params);
   std::string Decode(const float* data, int rows, int cols) const override;
+
+  // Of the language model.
+  bool is_character_based() const { return decoder_.is_character_based(); }
+  std::size_t get_dict_size() const { return decoder_.get_dict_size(); }
+  std::size_t get_max_order() const { return decoder_.get_max_order(); }
 
  private:
   vardek::BeamSearchDecoder decoder_;

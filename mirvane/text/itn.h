@@ -21,6 +21,8 @@ class MirvaneITN {
   void LoadConfig(const std::string& dir, const std::string& configName) {
     normalizer_.loadConfig(dir, configName);
   }
+  // Texts pass unchanged again. Unpacked rules stay until the next load, or the object's end.
+  void UnloadModel() { normalizer_ = {}; }
 
   std::string Process(const std::string& text) const { return normalizer_.normalize(text); }
 

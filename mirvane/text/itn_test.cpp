@@ -14,6 +14,7 @@
 
 #include "models/test_models.h"
 #include "support/temporary_directory.h"
+#include "text/stderr_suppressor.h"
 
 namespace talvo::nn {
 namespace {
@@ -87,6 +88,9 @@ TEST_F(ITN, TakesRulesFromADirectory) {
   itn.LoadConfig(directory_.path(), "settings");
   EXPECT_EQ(itn.Process("one"), "1");
   EXPECT_THROW(itn.LoadConfig(directory_.path(), "absent"), std::runtime_error);
+  EXPECT_EQ(itn.Process("one"), "1");
+  itn.UnloadModel();
+  EXPECT_EQ(itn.Process("one"), "one");
 }
 
 TEST_F(ITN, BringsStandardErrorBackWhenTheLastOfManyIsDone) {
@@ -109,6 +113,23 @@ TEST_F(ITN, BringsStandardErrorBackWhenTheLastOfManyIsDone) {
   std::stringstream text;
   text << std::ifstream(path).rdbuf();
   EXPECT_THAT(text.str(), testing::EndsWith("heard\n"));
+}
+
+// A daemon has no standard error, and the next file that it opens gets that number.
+TEST_F(ITN, LeavesAClosedStandardErrorAlone) {
+  const std::string path = directory_.path() / "the host's";
+  const int before = dup(STDERR_FILENO);
+  close(STDERR_FILENO);
+  int file = -1;
+  {
+    const StderrSuppressor silence;
+    file = open(path.c_str(), O_CREAT | O_WRONLY, 0600);
+  }
+  EXPECT_EQ(file, STDERR_FILENO);
+  EXPECT_EQ(write(file, "kept", 4), 4);
+  dup2(before, STDERR_FILENO);
+  close(before);
+  EXPECT_EQ(std::filesystem::file_size(path), 4);
 }
 
 TEST(WriteFile, TellsWhenTheDiskIsFull) {

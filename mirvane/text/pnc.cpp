@@ -39,6 +39,7 @@ void AddHead(const Ort::Value& head, const Segment& window, WordLabels& labels) 
 void MirvanePnC::postModelLoad() {
   LoadTextModel();
   const nlohmann::json& config = text_model_op_->config_;
+  config.value("max_seq_length", 0);  // the windows have one length; what is no number still tells of damage
   tokenizer_.do_lower_case_ = config.value("do_lower_case", true);
   ReadLabels(config, "punct_label_ids", punct_labels_);
   ReadLabels(config, "capit_label_ids", capit_labels_);

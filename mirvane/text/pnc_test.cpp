@@ -84,7 +84,8 @@ TEST(PnC, PunctuatesAndCapitalises) {
 
   ASSERT_TRUE(pnc.LoadUnifiedModel(TestModel("pnc.hdf5"), "longer").ok());
   EXPECT_THROW(pnc.Process("bye"), std::runtime_error);
-  EXPECT_EQ(pnc.LoadUnifiedModel(TestModel("pnc.hdf5"), "bad_config").error(), ErrorCode::INTERNAL_ERROR);
+  for (const char* key : {"bad_config", "bad_length"})
+    EXPECT_EQ(pnc.LoadUnifiedModel(TestModel("pnc.hdf5"), key).error(), ErrorCode::INTERNAL_ERROR) << key;
 }
 
 }  // namespace

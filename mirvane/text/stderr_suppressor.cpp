@@ -18,10 +18,12 @@ int real_stderr = -1;  // a duplicate, while standard error is redirected
 StderrSuppressor::StderrSuppressor() {
   const std::lock_guard lock(mutex);
   if (alive++ > 0) return;
+  // First of all: if standard error is closed, whatever is opened next takes its number.
+  real_stderr = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
+  if (real_stderr < 0) return;
   const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
   if (nowhere < 0) return;
-  real_stderr = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
-  if (real_stderr >= 0) dup2(nowhere, STDERR_FILENO);
+  dup2(nowhere, STDERR_FILENO);
   close(nowhere);
 }
 
