@@ -83,7 +83,6 @@ class UserService final : public UserTrait {
   Result activate(const std::stop_token& stop, const Login& login);
   Activation log_in(const SessionTurns::Turn& turn, const Login& login);
   void note_product(const std::vector<types::enums::ModelType>& supported);
-  void log_endpoint_out();
 
   template <typename Operation>
   std::invoke_result_t<Operation> for_current_user(const Operation& operation) const;
@@ -104,6 +103,10 @@ class UserService final : public UserTrait {
   static Attempt of_older(Activation activation);
   void set_active(PortalVersion version);
   Result log_out(const UserError& reason, const std::stop_token& stop);
+
+  // ---- engine_news.cpp
+
+  void log_endpoint_out();
 
   // ---- feedback.cpp
 
