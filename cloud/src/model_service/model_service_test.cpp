@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <openssl/crypto.h>
+
+#include <cstdlib>
 
 #include "loopback/demo_account.h"
 #include "loopback/digest.h"
@@ -117,6 +120,17 @@ TEST_F(Models, ComparesAFileOfManyBlocksWithItsDigest) {
   std::stop_source stop;
   stop.request_stop();
   EXPECT_FALSE(validate_sha256(dynamic / "a", million_a, stop.get_token()));
+}
+
+TEST(Sha256, IsComputedAlsoWhileTheProcessExits) {
+  const support::TemporaryDirectory directory;
+  write_file(directory.path() / "model", "weights");
+  const std::string digest = loopback::digest_of("weights");
+  const auto after_the_exit_handlers = [&] {
+    OPENSSL_cleanup();
+    std::_Exit(validate_sha256(directory.path() / "model", digest, {}) ? 0 : 1);
+  };
+  EXPECT_EXIT(after_the_exit_handlers(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Models, ReportsEverySelectedModelThatADownloadServes) {

@@ -1,7 +1,11 @@
 // The digest of a file, by means of OpenSSL.
+//
+// Its older functions are used, because they need nothing but their context. The EVP ones crash once OpenSSL's
+// exit handler has run, and a download may end later than that: an SDK in a global variable outlives it.
 #include "model_service/sha256.h"
 
-#include <openssl/evp.h>
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/sha.h>
 
 #include <array>
 #include <cerrno>
@@ -27,21 +31,19 @@ Unexpected<UserError> last_error() {
 Expected<std::string, UserError> sha256_of(const std::filesystem::path& path, const std::stop_token& stop) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
   if (!file) return last_error();
-  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-  bool works = context && EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr) == 1;
+  SHA256_CTX context{};
+  SHA256_Init(&context);
 
   std::array<char, kBlockSize> block{};
-  while (works && std::feof(file.get()) == 0) {
+  while (std::feof(file.get()) == 0) {
     if (stop.stop_requested()) return user::stopped();
     const std::size_t size = std::fread(block.data(), 1, block.size(), file.get());
     if (std::ferror(file.get()) != 0) return last_error();
-    works = EVP_DigestUpdate(context.get(), block.data(), size) == 1;
+    SHA256_Update(&context, block.data(), size);
   }
 
   std::array<unsigned char, kDigestSize> digest{};
-  if (!works || EVP_DigestFinal_ex(context.get(), digest.data(), nullptr) != 1) {
-    return fail({UserError::UnknownError, "SHA256 is not available"});
-  }
+  SHA256_Final(digest.data(), &context);
   return std::string(digest.begin(), digest.end());
 }
 
