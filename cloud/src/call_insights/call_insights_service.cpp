@@ -32,7 +32,8 @@ http::HttpClient make_client(const std::string& address) {
 UserError map_to_user_error(const http::HttpClientError& error, const std::string& url) {
   const std::string shown = http::without_secrets(url);
   if (error.kind == http::HttpClientError::Kind::HttpError) {
-    log.error("Request to {} failed: {}", shown, http::status_text(error.status));
+    log.error("Request to {} failed: {} {}", shown, http::status_text(error.status),
+              http::without_request(error.detail, error.request_words));
     return user::map_http_to_user_error(error.status);
   }
   if (!error.is_cancelled()) log.error("Request to {} failed: {}", shown, error.text());

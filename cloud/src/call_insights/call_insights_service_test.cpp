@@ -126,7 +126,10 @@ TEST(CallInsightsService, LogsNothingThatWasSaid) {
                  Reply{.body = R"({"insights":{"summary":{"value":"john"},"actionItems":{"value":["john"]},
         "additionalComments":"john"},"complianceAlerts":[{"alertContent":"john"}]})"});
     EXPECT_TRUE(dashboard.service.get_call_insights("x", kNeverStops));
+    dashboard.on("*", Reply{.status = 400, .body = "too short: john"});
+    EXPECT_FALSE(dashboard.service.update_call_insights("x", {"john"}, kNeverStops));
   });
+  EXPECT_THAT(log, HasSubstr("/api/v1/calls/x/insights failed: 400 Bad Request too short: *"));
   EXPECT_THAT(log, HasSubstr("[INFO ] CallInsightsService: Getting call insights: call_id=x"));
   EXPECT_THAT(log,
               HasSubstr("[DEBUG] CallInsightsService: get_call_insights response: CallInsightsResponse {"));
