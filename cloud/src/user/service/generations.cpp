@@ -21,11 +21,13 @@ bool is_without_usable_credential(const UserError& error) {
 }
 
 // The older service's error counts only where that service knows the user. A mistyped id must not read
-// "unreachable" just because no older service runs.
+// "unreachable" just because no older service runs. The log keeps it: the fault may lie on this machine.
 Unexpected<UserError> failure_of_both(const UserError& current, const UserError& older,
                                       bool older_has_answered, const std::stop_token& stop) {
   if (stop.stop_requested()) return stopped();
-  return fail(older_has_answered && older.kind != UserError::InvalidCredentials ? older : current);
+  if (older_has_answered && older.kind != UserError::InvalidCredentials) return fail(older);
+  log.warn("The fall-back to the older account service has failed too: {}", older.text());
+  return fail(current);
 }
 
 bool has_older_credential(const std::string& user_name) {

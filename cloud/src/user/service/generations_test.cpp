@@ -7,6 +7,7 @@
 
 #include "loopback/older_account.h"
 #include "support/files.h"
+#include "support/log_of.h"
 #include "user/service/test_fixture.h"
 #include "utils/text/base64.h"
 
@@ -66,6 +67,15 @@ TEST(Generations, ALoginByKeyFallsBackOnlyForAUserWhomTheCurrentServiceMayNotKno
     EXPECT_EQ(host.service.get_portal_version(), succeeds ? PortalVersion::Older : PortalVersion::None);
     EXPECT_THAT(host.events(), ElementsAre(succeeds ? "Activate true" : "Activate false"));
   }
+}
+
+TEST(Generations, TheLogTellsWhyTheOlderServiceCouldNotBeAsked) {
+  const std::string log = support::log_of([] {
+    BothServices host;
+    std::filesystem::remove(host.models_dir);
+    EXPECT_EQ(host.text_of(host.log_in_older()), "Invalid Credentials");
+  });
+  EXPECT_THAT(log, testing::HasSubstr("/models: No such file or directory"));
 }
 
 TEST(Generations, ALogoutStopsALoginWithEitherServiceAndNoneFollows) {
