@@ -4,6 +4,7 @@
 #include "endpoint/metrics/saturating.h"
 #include "endpoint/records/events.h"
 #include "utils/log/log.h"
+#include "utils/time_utils/time_utils.h"
 
 namespace talvo_sdk::endpoint {
 namespace {
@@ -38,6 +39,8 @@ void RawMetricsPayloadProvider::merge(const std::vector<RawStreamUsage>& batch, 
     if (usage.ended) window.ended = true;
   }
   log.trace("Merged raw usage snapshot batch");
+  // Without a user no report does this, and with a user of the older account service none ever comes.
+  if (!billed) drop_finished_windows(time_utils::current_timestamp(clock_));
 }
 
 void RawMetricsPayloadProvider::clear() {

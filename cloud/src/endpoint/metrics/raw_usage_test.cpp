@@ -106,6 +106,14 @@ TEST_F(Usage, IsForgottenFiveMinutesAfterItsLastSecondWasReported) {
   EXPECT_EQ(take(2300), 3U);
 }
 
+TEST_F(Usage, OfNobodyIsForgottenWithoutAReport) {
+  provider.skip_raw_usage(total(3'000'000, true));
+  clock.advance(5min);
+  provider.skip_raw_usage({{.stream_id = "later", .model_type = "at", .duration_us = 1}});
+  provider.add_raw_usage(total(3'000'000));
+  EXPECT_EQ(take(), 3U);
+}
+
 TEST_F(Usage, WaitsForTheNextPeriodWhenItCouldNotBeSent) {
   reporter.start();
   provider.add_raw_usage(total(2'000'000));
