@@ -7,12 +7,9 @@
 #include <string_view>
 
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 constexpr struct {
   std::string_view code;
@@ -84,10 +81,8 @@ UserError quoting(UserError::Kind kind, const std::string& introduction, const s
 UserError meaning_of(const ErrorResponse& response, const http::Words& request) {
   const auto* const known =
       std::ranges::find_if(kErrorCodes, [&](const auto& entry) { return entry.code == response.error_code; });
-  if (known == std::end(kErrorCodes)) {
-    log.error("Unrecognized error code {}", json::debug(http::without_request(response.error_code, request)));
+  if (known == std::end(kErrorCodes))
     return {UserError::UnknownError, "Unrecognized error code from backend"};
-  }
   // These two show the user what the service says.
   const bool tells_more = known->meaning == UserError::AuthenticationMechanismMismatch ||
                           known->meaning == UserError::AuthenticationRequired;
