@@ -237,6 +237,20 @@ TEST(SdkImpl, LetsTheCloudHalfReportWhileTheEngineHalfFillsTheQueue) {
   EXPECT_THAT(log, Not(HasSubstr("free=129")));
 }
 
+// A logout that follows would otherwise overtake it.
+TEST(SdkImpl, HandsUsageOnWhileItsLoopIsBusy) {
+  Event done;
+  Actor actor;
+  actor.user.answer = [&](const std::string& call, const std::stop_token&) {
+    if (call == "notify_qsi_drain c") done.wait();
+    return Result();
+  };
+  actor.sdk->notify_qsi_drain("c");
+  actor.sdk->send_telemetry_event(16, "{}");
+  EXPECT_THAT(actor.user.calls.All(), Contains("handle_telemetry_event RawUsageEvent {}"));
+  done.set();
+}
+
 TEST(SdkImpl, SurvivesWhatOthersThrow) {
   Actor actor;
   actor.engine.on_event = [](const std::string&) { throw 1; };

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "endpoint/events/test_fixture.h"
 #include "utils/time_utils/time_utils.h"
 
@@ -103,6 +105,25 @@ TEST_F(Calls, AreReportedInWindowsThatAddUp) {
   clock.advance(100s);
   calls.flush_metric_snapshot("c1", true);
   EXPECT_THAT(counted(kCounters, "callDuration"), testing::UnorderedElementsAre(25, 25, 4));
+}
+
+TEST_F(Calls, AddUpWhenTheirEndMeetsAReportAndUtterances) {
+  constexpr std::uint64_t kCalls = 20, kUtterances = 200;
+  for (std::uint64_t call = 0; call < kCalls; ++call) {
+    const std::string start = now();
+    track("c1", start);
+    std::jthread speaker([this] {
+      for (std::uint64_t each = 0; each < kUtterances; ++each) say("c1", "outbound", "2025-01-01T10:00:06Z");
+    });
+    clock.advance(60s);
+    for (std::uint64_t each = 0; each < kUtterances; ++each) say("c1", "inbound", "2025-01-01T10:00:06Z");
+    track("c1", start, now());
+    speaker.join();
+    calls.flush_metric_snapshot("c1", false);
+  }
+  EXPECT_EQ(sum(kCounters, "callDuration"), kCalls * 60);
+  EXPECT_EQ(sum(kCounters, "agentTalkDuration"), kCalls * kUtterances);
+  EXPECT_EQ(sum(kCounters, "customerTalkDuration"), kCalls * kUtterances);
 }
 
 TEST_F(Calls, KeepWhatComesWhileAReportIsOnItsWay) {

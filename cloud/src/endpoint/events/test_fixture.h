@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <numeric>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,6 +33,11 @@ struct TestEndpoint : support::DeliverySetup {
     std::vector<std::uint64_t> values;
     for (const json::Any& event : events(pattern)) values.push_back(event.at("metrics").at(key));
     return values;
+  }
+
+  std::uint64_t sum(std::string_view pattern, const std::string& key) {
+    const std::vector<std::uint64_t> values = counted(pattern, key);
+    return std::reduce(values.begin(), values.end());
   }
 
   tasks::Runtime runtime{{.clock = clock}};

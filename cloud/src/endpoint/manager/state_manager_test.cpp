@@ -5,8 +5,8 @@
 
 #include <fstream>
 #include <future>
-#include <numeric>
 #include <set>
+#include <thread>
 
 #include "endpoint/events/test_fixture.h"
 #include "utils/time_utils/time_utils.h"
@@ -68,11 +68,6 @@ struct Manager : testing::Test, TestEndpoint {
       texts.push_back(body.substr(begin, body.size() - begin - 1));
     }
     return texts;
-  }
-
-  std::uint64_t sum(const std::string& key) {
-    const std::vector<std::uint64_t> values = counted(kCounter, key);
-    return std::reduce(values.begin(), values.end());
   }
 
   // "u1: 3" for each report of usage.
@@ -207,9 +202,9 @@ TEST_F(Manager, CountsFromLoginToLogout) {
   clock.advance(10s);
   EXPECT_TRUE(log_out());
 
-  EXPECT_EQ(sum("loggedInDuration"), 15U);
-  EXPECT_EQ(sum("atEnabledDuration"), 2U);
-  EXPECT_EQ(sum("atEngagedDuration"), 2U);
+  EXPECT_EQ(sum(kCounter, "loggedInDuration"), 15U);
+  EXPECT_EQ(sum(kCounter, "atEnabledDuration"), 2U);
+  EXPECT_EQ(sum(kCounter, "atEngagedDuration"), 2U);
 }
 
 // The batch switches SE off and on again, which leaves it on and AT off.
@@ -220,8 +215,8 @@ TEST_F(Manager, CountsABatchAsItWasApplied) {
       R"({"atEnabledStatus":{"state":true,"modelInUse":"m1"},"seEnabledStatus":{"state":true,"modelInUse":"m2"}})");
   clock.advance(4s);
   EXPECT_TRUE(log_out());
-  EXPECT_EQ(sum("seEnabledDuration"), 4U);
-  EXPECT_EQ(sum("atEnabledDuration"), 0U);
+  EXPECT_EQ(sum(kCounter, "seEnabledDuration"), 4U);
+  EXPECT_EQ(sum(kCounter, "atEnabledDuration"), 0U);
 }
 
 TEST_F(Manager, BillsWhoeverIsLoggedInEveryPeriod) {
@@ -239,6 +234,44 @@ TEST_F(Manager, BillsWhoeverIsLoggedInEveryPeriod) {
   EXPECT_FALSE(manager.handle_raw_usage_event("{}"));
   EXPECT_TRUE(log_out());
   EXPECT_THAT(billed(), ElementsAre("u1: 3", "u1: 2", "u2: 1"));
+}
+
+// A periodic report, a screen lock and a heartbeat that brings a new period race for the same seconds.
+TEST_F(Manager, BillsEachSecondOnceWhateverHappensAtTheSameTime) {
+  constexpr int kRounds = 30;
+  log_in();
+  for (int round = 1; round <= kRounds; ++round) {
+    use(2 * round - 1);
+    const std::jthread screen([this] {
+      manager.handle_screen_lock(true);
+      manager.handle_screen_lock(false);
+    });
+    const std::jthread heartbeat([this, round] {
+      manager.set_counter_interval(std::chrono::seconds(20 + round % 2));
+      manager.set_group_settings(settings);
+      EXPECT_TRUE(manager.update_state(LoggedInStatusChanged{true}));
+    });
+    clock.advance(21s);
+    use(2 * round);
+  }
+  EXPECT_TRUE(log_out());
+
+  int seconds = 0;
+  for (const json::Any& event : events(kUsage))
+    seconds += event.at("metrics").at(0).at("duration").get<int>();
+  EXPECT_EQ(seconds, 2 * kRounds);
+}
+
+TEST_F(Manager, KeepsUsageThroughAnOutageOfYears) {
+  log_in();
+  use(3);
+  server.on(kUsage, Reply{.status = 503});
+  EXPECT_TRUE(log_out());
+  const std::vector<std::string> refused = delivered(kUsage);
+
+  server.on(kUsage, Reply{});
+  clock.advance(std::chrono::years(9));
+  EXPECT_EQ(server.wait_for(kUsage, refused.size() + 1).body, refused.at(0));
 }
 
 TEST_F(Manager, LeavesNothingToTheNextUserWhenTheLogoutsEventsFail) {

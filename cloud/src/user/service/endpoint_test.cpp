@@ -143,9 +143,8 @@ TEST_F(Endpoint, IsLoggedOutWithItsCallAndUsageWhenTheSdkEnds) {
 TEST_F(Endpoint, TellsNothingOfNobodyWhenTheSdkEnds) {
   ASSERT_TRUE(log_in());
   ASSERT_TRUE(log_out());
-  const std::size_t told = delivered(kStates).size();
   service.handle_shutdown(kNeverStops);
-  EXPECT_THAT(delivered(kStates), SizeIs(told));
+  EXPECT_THAT(delivered(kStates), testing::Each(Not(HasSubstr(R"("userId":"")"))));
 }
 
 TEST(EndpointLog, HoldsNoSpokenWordAndNoErrorOfAnOrdinarySession) {
@@ -161,6 +160,25 @@ TEST(EndpointLog, HoldsNoSpokenWordAndNoErrorOfAnOrdinarySession) {
   EXPECT_THAT(log, HasSubstr("UserV3: Event type TranscriptPublish not handled by V3, ignoring"));
   EXPECT_THAT(log, Not(HasSubstr("SPOKEN")));
   EXPECT_THAT(log, Not(testing::ContainsRegex("ERROR. (StateManager|Metrics|Endpoint)")));
+}
+
+TEST(EndpointLog, TellsOfEachBadReport) {
+  const std::string log = support::log_of([] {
+    Host host;
+    ASSERT_TRUE(host.log_in());
+    for (const auto type : {CallTrackEvent, EndpointStateEvent, RawUsageEvent}) {
+      host.service.handle_telemetry_event(type, "{}", kNeverStops);
+    }
+    EXPECT_THAT(host.delivered(kStates), SizeIs(1));
+  });
+  for (
+      const char* line :
+      {"[WARN ] StateManager: Call track event: Missing 'data' field in JSON",
+       R"x([ERROR] UserV3: Failed to handle CallTrackEvent: SerializationError("Missing 'data' field in JSON"))x",
+       R"([ERROR] UserV3: Failed to handle endpoint state event: SerializationError("Missing 'states' field)",
+       R"(Failed to handle raw usage event: SerializationError("Missing 'usage' field in RawUsageEvent)"}) {
+    EXPECT_THAT(log, HasSubstr(line));
+  }
 }
 
 }  // namespace
