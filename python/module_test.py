@@ -6,6 +6,7 @@ import subprocess
 import sys
 import threading
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 from unittest import mock
 
 import numpy as np
@@ -193,19 +194,18 @@ class AudioProcessors(unittest.TestCase):
             processor = create_processor(audio_pipeline_state_notify=lambda state: None)
             inside = threading.Event()
 
-            def push():
+            def push(samples):
                 with self.assertRaises(RuntimeError):
                     while True:
-                        self.assertEqual(processor.process_frame(frame(1, 2)).samples.tolist(), [1, 2])
+                        converted = processor.process_frame(frame(*samples))
                         inside.set()
+                        self.assertEqual(converted.samples.tolist(), samples)
 
-            threads = [threading.Thread(target=push) for _ in range(2)]
-            for thread in threads:
-                thread.start()
-            self.assertTrue(inside.wait(60))
-            processor.close()
-            for thread in threads:
-                thread.join()
+            with ThreadPoolExecutor(2) as threads, processor:
+                pushes = [threads.submit(push, samples) for samples in ([1, 2], [3, 4])]
+                self.assertTrue(inside.wait(60))
+            for pushed in pushes:
+                pushed.result()
 
 
 class Callbacks(unittest.TestCase):
