@@ -22,6 +22,10 @@ constexpr ModelType kCatalogued[] = {ModelType::AccentTranslation,
                                      ModelType::PII,
                                      ModelType::EOC};
 
+bool IsCatalogued(ModelType type) {
+  return std::ranges::count(kCatalogued, type) > 0;
+}
+
 bool IsVoiceProduct(ModelType type) {
   return type == ModelType::AccentTranslation || type == ModelType::NoiseCancellation ||
          type == ModelType::SpeechEnhancement;
@@ -32,6 +36,72 @@ bool Fits(const ModelParams& model, bool outbound, ModelAccent accent_in, ModelA
   if (model.model_type != ModelType::AccentTranslation) return model.outbound == outbound;
   // The caller's accent isn't known, so inbound models take any.
   return model.accent_out == accent_out && (outbound ? model.accent_in == accent_in : model.dynamic);
+}
+
+void LogFailedScan(const std::exception& error, bool packaged) {
+  if (!packaged) {
+    Log().error("ModelDiscovery::ScanDynamicModelsDirectory error: {}", error.what());
+  } else if (dynamic_cast<const std::filesystem::filesystem_error*>(&error)) {
+    Log().error("ModelDiscovery::ScanModelsDirectory: Filesystem error: {}", error.what());
+  } else {
+    Log().error("ModelDiscovery::ScanModelsDirectory: Unexpected error: {}", error.what());
+  }
+}
+
+// The newest of a product's models, for a request that none of them fits.
+std::optional<ModelParams> Fallback(const std::vector<ModelParams>& models, ModelType type,
+                                    ModelAccent accent_in, ModelAccent accent_out) {
+  if (models.empty()) {
+    Log().warn("ModelDiscovery::GetBestModel: No models available for type: {}", GetEnumName(type));
+    return std::nullopt;
+  }
+  const ModelParams& newest = models.front();
+  if (!FileExists(newest)) {
+    Log().warn("ModelDiscovery::GetBestModel: Fallback {} model file not found on disk: {}",
+               GetShortName(type), newest.file_name);
+    return std::nullopt;
+  }
+  if (type == ModelType::AccentTranslation) {
+    Log().info(
+        "ModelDiscovery::GetBestModel: Accent combination {}.{} not found, returning latest AT model: {} "
+        "(v{}, {})",
+        GetEnumName(accent_in), GetEnumName(accent_out), newest.file_name, newest.version.text,
+        GetEnumName(newest.provider));
+  } else {
+    Log().debug("ModelDiscovery::GetBestModel: Using fallback {} model: {} (outbound:{})", GetShortName(type),
+                newest.file_name, newest.outbound);
+  }
+  return newest;
+}
+
+bool HasKey(const ModelParams& model, const std::string& key) {
+  return std::ranges::count(model.model_keys, key) > 0;
+}
+
+// Older files of speech enhancement hold one model for all devices.
+std::optional<std::string> OlderEnhancementKey(const ModelParams& model, const std::string& absent_key) {
+  const std::string key = "snc_model";
+  if (HasKey(model, key)) {
+    Log().warn("ResolveEffectiveKey SE: '{}' absent — falling back to '{}'", absent_key, key);
+    return key;
+  }
+  Log().warn("ResolveEffectiveKey SE: neither '{}' nor fallback '{}' present in model keys — no usable key",
+             absent_key, key);
+  return std::nullopt;
+}
+
+// Those of the other products hold one for each voice.
+std::optional<std::string> OlderVoiceKey(const ModelParams& model, VoiceType voice,
+                                         const std::string& absent_key) {
+  const std::string key = voice == VoiceType::Feminine ? "Feminine" : "Masculine";
+  if (HasKey(model, key)) {
+    Log().warn("ResolveEffectiveKey AT: '{}' absent in metadata — falling back to legacy '{}'", absent_key,
+               key);
+    return key;
+  }
+  Log().warn("ResolveEffectiveKey AT: neither '{}' nor legacy '{}' present in metadata — no usable key",
+             absent_key, key);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -54,10 +124,13 @@ ModelDiscovery::ModelDiscovery(const std::string& models_dir, const std::string&
 }
 
 bool ModelDiscovery::FetchModels(bool include_dynamic) {
-  if (!IsDirectoryValid()) return false;
+  if (!IsDirectoryValid()) {
+    Log().error("ModelDiscovery::FetchModels: Models directory '{}' is not valid or accessible", models_dir_);
+    return false;
+  }
   models_.clear();
   bool found = ScanDirectory(models_dir_, true);
-  if (include_dynamic && fs::is_directory(dyn_models_dir_)) found |= ScanDirectory(dyn_models_dir_, false);
+  if (include_dynamic) found |= ScanDirectory(dyn_models_dir_, false);
   if (!found) {
     Log().warn("ModelDiscovery::FetchModels: No valid models found in directory: {}", models_dir_);
     return false;
@@ -69,15 +142,24 @@ bool ModelDiscovery::FetchModels(bool include_dynamic) {
 }
 
 bool ModelDiscovery::IsDirectoryValid() const {
+  if (models_dir_.empty()) return false;
   std::error_code error;
   const std::filesystem::file_status status = std::filesystem::status(fs::to_path(models_dir_), error);
   if (std::filesystem::is_directory(status)) return true;
-  Log().error("ModelDiscovery::FetchModels: Models directory '{}' is not valid or accessible: {}",
-              models_dir_, error ? error.message() : "not a directory");
+  if (status.type() == std::filesystem::file_type::not_found) {
+    Log().error("ModelDiscovery::IsDirectoryValid: Directory '{}' does not exist", models_dir_);
+  } else if (error) {
+    Log().error("ModelDiscovery::IsDirectoryValid: Error checking directory '{}': {}", models_dir_,
+                error.message());
+  } else {
+    Log().error("ModelDiscovery::IsDirectoryValid: Path '{}' is not a directory", models_dir_);
+  }
   return false;
 }
 
 bool ModelDiscovery::ScanDirectory(const std::string& directory, bool packaged) try {
+  // Until the first download there need be no directory for downloads.
+  if (!packaged && !std::filesystem::exists(fs::to_path(directory))) return false;
   const std::vector<std::filesystem::path> files = ModelFilesIn(fs::to_path(directory));
   std::size_t found = 0;
   for (const std::filesystem::path& file : files) found += ProcessModelFile(file, packaged) ? 1 : 0;
@@ -85,7 +167,7 @@ bool ModelDiscovery::ScanDirectory(const std::string& directory, bool packaged) 
               files.size(), found);
   return found > 0;
 } catch (const std::exception& error) {
-  Log().error("ModelDiscovery::ScanDirectory: {}: {}", directory, error.what());
+  LogFailedScan(error, packaged);
   return false;
 }
 
@@ -96,17 +178,18 @@ bool ModelDiscovery::ProcessModelFile(const std::filesystem::path& path, bool pa
     return false;
   }
   const ModelType type = models.front().model_type;
-  const FileContents contents = ReadFileContents(fs::path_to_string(path));
-  if (type == ModelType::AccentTranslation && contents.dynamic) {
+  const std::vector<std::string> model_keys = GetModelKeys(fs::path_to_string(path));
+  const bool dynamic = type == ModelType::AccentTranslation && IsDynamicModel(fs::path_to_string(path));
+  if (dynamic) {
     models.push_back(models.front());
     models.back().outbound = false;
   }
   const auto overrides = IsVoiceProduct(type) ? GetModelConfigOverrides(type) : std::nullopt;
   for (ModelParams& model : models) {
-    model.dynamic = type == ModelType::AccentTranslation && contents.dynamic;
+    model.dynamic = dynamic;
     model.packaged = packaged;
     model.path = path;
-    model.model_keys = contents.model_keys;
+    model.model_keys = model_keys;
     if (overrides) ApplyOverrides(*overrides, model);
     models_[type].push_back(model);
     Log().debug("ModelDiscovery: Added {} model: {} (v{}, {}, outbound:{})", GetShortName(type),
@@ -130,6 +213,13 @@ void ModelDiscovery::LogModelsSummary() const {
     for (const ModelParams& model : List(type))
       Log().info("  - {} (v{})", model.file_name, model.version.text);
   }
+  const auto count = [this](ModelType type) { return List(type).size(); };
+  Log().info(
+      "ModelDiscovery::FetchModels: Successfully found {} AT models, {} NC models, {} SE models, {} STT "
+      "models, {} PII models, {} EOC models",
+      count(ModelType::AccentTranslation), count(ModelType::NoiseCancellation),
+      count(ModelType::SpeechEnhancement), count(ModelType::STT), count(ModelType::PII),
+      count(ModelType::EOC));
 }
 
 // ---- What there is ---------------------------------------------------------------------------------------
@@ -171,24 +261,12 @@ std::optional<ModelParams> ModelDiscovery::GetBestModel(ModelType type, bool out
                   model.outbound);
       return model;
     }
+    if (type == ModelType::AccentTranslation && !outbound) continue;  // its outbound entry tells of the file
     Log().warn("ModelDiscovery::GetBestModel: {} model file not found on disk, skipping: {}",
                GetShortName(type), model.file_name);
   }
-  if (!IsVoiceProduct(type)) return std::nullopt;
-  if (models.empty()) {
-    Log().warn("ModelDiscovery::GetBestModel: No models available for type: {}", GetEnumName(type));
-    return std::nullopt;
-  }
-  const ModelParams& newest = models.front();
-  if (!FileExists(newest)) {
-    Log().warn("ModelDiscovery::GetBestModel: Fallback {} model file not found on disk: {}",
-               GetShortName(type), newest.file_name);
-    return std::nullopt;
-  }
-  Log().info("ModelDiscovery::GetBestModel: Using fallback {} model: {} ({}.{}, outbound:{})",
-             GetShortName(type), newest.file_name, GetEnumName(newest.accent_in),
-             GetEnumName(newest.accent_out), newest.outbound);
-  return newest;
+  if (IsCatalogued(type) && !IsVoiceProduct(type)) return std::nullopt;
+  return Fallback(models, type, accent_in, accent_out);
 }
 
 ModelParams ModelDiscovery::GetModelParams(ModelType type, bool outbound, ModelAccent accent_in,
@@ -199,21 +277,9 @@ ModelParams ModelDiscovery::GetModelParams(ModelType type, bool outbound, ModelA
 std::optional<std::string> ModelDiscovery::ResolveEffectiveKey(ModelType type, const ModelParams& model,
                                                                VoiceType voice,
                                                                const std::string& preferred_key) const {
-  const auto has = [&](const std::string& key) {
-    return std::ranges::find(model.model_keys, key) != model.model_keys.end();
-  };
-  if (has(preferred_key)) return preferred_key;
-  const std::string older = type == ModelType::SpeechEnhancement ? "snc_model"
-                            : voice == VoiceType::Feminine       ? "Feminine"
-                                                                 : "Masculine";
-  if (has(older)) {
-    Log().warn("ResolveEffectiveKey {}: '{}' absent — falling back to '{}'", GetShortName(type),
-               preferred_key, older);
-    return older;
-  }
-  Log().warn("ResolveEffectiveKey {}: neither '{}' nor fallback '{}' present in model keys — no usable key",
-             GetShortName(type), preferred_key, older);
-  return std::nullopt;
+  if (HasKey(model, preferred_key)) return preferred_key;
+  return type == ModelType::SpeechEnhancement ? OlderEnhancementKey(model, preferred_key)
+                                              : OlderVoiceKey(model, voice, preferred_key);
 }
 
 bool ModelDiscovery::IsDeviceAwareModelType(ModelType type) {

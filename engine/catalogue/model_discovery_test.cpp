@@ -9,12 +9,14 @@
 #include <fstream>
 
 #include "models/test_models.h"
+#include "support/engine_log.h"
 #include "support/temporary_directory.h"
 
 namespace talvo {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Optional;
 
@@ -118,6 +120,26 @@ TEST_F(Catalogue, IsEmptyWithoutModels) {
   Write(models_, {"notes.txt"});
   EXPECT_FALSE(fetch(models_, ""));
   EXPECT_TRUE(fetch(models_, downloads_));
+}
+
+TEST_F(Catalogue, LogsWhyADirectoryGivesNoModels) {
+  Write(models_, {"notes.txt"});
+  std::filesystem::create_symlink("circle", models_ / "circle");
+  const struct {
+    const char* models;
+    const char* downloads;
+    const char* line;
+  } cases[] = {
+      {"absent", "absent", "absent' does not exist"},
+      {"notes.txt", "absent", "notes.txt' is not a directory"},
+      {"circle", "absent", "error: ModelDiscovery::IsDirectoryValid: Error checking directory"},
+      {".", "notes.txt", "error: ModelDiscovery::ScanDynamicModelsDirectory error: "},
+  };
+  for (const auto& [models, downloads, line] : cases) {
+    const support::EngineLog log;
+    EXPECT_FALSE(ModelDiscovery(models_ / models, "", models_ / downloads).FetchModels(true));
+    EXPECT_THAT(log.Text(), HasSubstr(line));
+  }
 }
 
 TEST_F(Catalogue, UsesOverridesFromItsConfiguration) {

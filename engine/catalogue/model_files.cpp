@@ -24,6 +24,7 @@ struct Declarations {
 Declarations ReadDeclarations(const std::string& metadata) {
   using Event = json::parse_event_t;
   Declarations declared;
+  if (metadata.empty()) return declared;
   std::string member;  // of the outermost object
   const json nothing = json::parse(metadata, [&](int depth, Event event, const json& parsed) {
     if (event == Event::key && depth == 1) member = parsed.get<std::string>();
@@ -52,18 +53,19 @@ std::string ReadFileMetadata(const std::string& path) {
   return metadata.value().c_str();  // up to the NUL character behind the document
 }
 
-FileContents ReadFileContents(const std::string& path) {
-  FileContents contents;
-  const std::string metadata = ReadFileMetadata(path);
-  if (metadata.empty()) return contents;
-  try {
-    const Declarations declared = ReadDeclarations(metadata);
-    contents.model_keys.assign(declared.model_keys.begin(), declared.model_keys.end());
-    contents.dynamic = !declared.enrolment_required.get<bool>();
-  } catch (const std::exception& error) {
-    Log().warn("ModelDiscovery::ReadFileContents: failed to read metadata for '{}': {}", path, error.what());
-  }
-  return contents;
+std::vector<std::string> GetModelKeys(const std::string& path) try {
+  const std::set<std::string> keys = ReadDeclarations(ReadFileMetadata(path)).model_keys;
+  return {keys.begin(), keys.end()};
+} catch (const std::exception& error) {
+  Log().warn("ModelDiscovery::GetModelKeys: failed to read metadata for '{}': {}", path, error.what());
+  return {};
+}
+
+bool IsDynamicModel(const std::string& path) try {
+  return !ReadDeclarations(ReadFileMetadata(path)).enrolment_required.get<bool>();
+} catch (const std::exception& error) {
+  Log().warn("ModelDiscovery::IsDynamicModel: failed to read metadata for '{}': {}", path, error.what());
+  return false;
 }
 
 }  // namespace talvo

@@ -14,13 +14,11 @@ std::vector<std::filesystem::path> ModelFilesIn(const std::filesystem::path& dir
 // The JSON document in a model file; an empty text when there is none or the file can't be read.
 std::string ReadFileMetadata(const std::string& path);
 
-// What the catalogue wants to know of that document. One that can't be understood is logged, and gives what
-// stands here.
-struct FileContents {
-  std::vector<std::string> model_keys;  // sorted
-  bool dynamic = false;                 // works for anybody's voice, without an enrolment
-};
+// What the catalogue wants to know of that document. One that can't be understood is logged, and says nothing.
 
-FileContents ReadFileContents(const std::string& path);
+// The keys of the models in the file, sorted.
+std::vector<std::string> GetModelKeys(const std::string& path);
+// Whether the file's accent translation works for anybody's voice, without an enrolment.
+bool IsDynamicModel(const std::string& path);
 
 }  // namespace talvo
