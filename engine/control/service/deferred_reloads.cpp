@@ -84,14 +84,15 @@ bool ModelChoice::ReloadRunningProduct(ModelType type, bool is_mic) {
   // Nothing has changed either when the reload was dropped as needless; but then it has left the queue.
   const bool done =
       synthesizer_.Synthesis(request) != 0 || !model_switch_state_.ModelReloadRequired(type, is_mic);
-  // A load that fails, this one or one before it, switches the conversion off.
-  if (request.enable) direction.engine->EnableSynthesis(true);
   if (done) {
+    if (request.enable) direction.engine->EnableSynthesis(true);  // an earlier failure has switched it off
     model_switch_state_.RemoveFromReloadQueue(type, is_mic);
     return true;
   }
-  // The failure has cost the direction its request, which the next attempt needs.
-  if (!direction.synthesis_state) direction.synthesis_state = request;
+  // The next attempt needs the request, which the failure has cost the direction. With the former key it would
+  // take the model for loaded, and drop the reload as needless.
+  direction.synthesis_state = request;
+  direction.loaded_key.clear();
   if (callbacks_.send_telemetry_event) {
     const std::string file_name = model_discovery_->GetSelectedModelFile(type, is_mic);
     callbacks_.send_telemetry_event(

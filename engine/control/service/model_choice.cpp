@@ -50,7 +50,7 @@ ModelChoice::ModelChoice(const EngineCallbacks& callbacks, Catalogue& model_disc
 // ---- The whole choice ------------------------------------------------------------------------------------
 
 void ModelChoice::ProcessSelectedModelsInfo(const std::vector<SelectedModelInfo>& infos) {
-  if (!HasCatalogue("ProcessSelectedModelsInfo")) return;
+  if (!HasCatalogue("SelectModelByVersion")) return;
   model_discovery_->FetchModels(true);
   Statuses statuses;
   for (const SelectedModelInfo& info : infos) {

@@ -137,11 +137,22 @@ TEST_F(Choice, TriesAFailedReloadAgainAndDoesNotCallItReady) {
   EXPECT_THAT(Told(), IsEmpty());
   EXPECT_THAT(bench_.events,
               ElementsAre(R"(ModelLoadFailedEvent {"Flow":"NC_OUT","FileName":"OB-NC3.0.ONNX.hdf5"})"));
+  EXPECT_FALSE(bench_[kMic].engine->IsSynthesisEnabled());
 
   rename(bench_.Download("OB-NC1.1"), file);
   bench_.SetCall(false);
   EXPECT_THAT(Told(), ElementsAre("NC out 3.0 ready"));
   EXPECT_TRUE(bench_[kMic].engine->IsSynthesisEnabled());
+}
+
+TEST_F(Choice, DoesNotTakeAFailedReloadAsNeedless) {
+  bench_.Synthesis({.enable = true, .model = kSe});
+  const std::filesystem::path broken = bench_.File(bench_.params.dyn_models_dir, "SE2.0");
+  rename(bench_.Download("OB-NC3.0"), broken);
+  Ready(kSe, broken);
+  bench_.SetCall(false);
+  EXPECT_THAT(Told(), IsEmpty());
+  EXPECT_THAT(bench_.events, testing::Contains(testing::StartsWith("ModelLoadFailedEvent")).Times(2));
 }
 
 TEST_F(Choice, TakesAReloadThatHasBecomeNeedlessAsDone) {
