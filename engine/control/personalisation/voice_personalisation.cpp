@@ -31,7 +31,7 @@ VoicePersonalisation::VoicePersonalisation(std::string models_dir) : models_dir_
 
 void VoicePersonalisation::GatherModels() {
   // A file name is short, so the regular expression can't go deep.
-  static const std::regex pattern(R"(wav2identity([0-9]+(?:\.[0-9]+){0,2}).hdf5)");
+  const std::regex pattern(R"(wav2identity([0-9]+(?:\.[0-9]+){0,2}).hdf5)");
   if (!fs::is_directory(models_dir_))
     Log().warn("Models directory does not exist or is not a directory: {}", models_dir_);
   std::error_code error;
