@@ -12,8 +12,8 @@
 
 #include "audio/dump/audio_dump_manager.h"
 #include "audio/remote/remote_sdk_wrapper.h"
-#include "common/files.h"
 #include "common/log.h"
+#include "common/logs_directory.h"
 #include "facade/cloud_sdk_wrapper.h"
 
 namespace talvo {
@@ -54,8 +54,7 @@ ProcessShare::ProcessShare(const InitParamsBase& params) {
   if (sdks == 0) {
     SurviveBrokenConnections();
     SetLogSink(std::make_shared<CloudLogSink>());
-    AudioDumpManager::GetInstance().Initialize(fs::join(params.storage_dir, "logs"),
-                                               params.env != EnvironmentType::prod);
+    AudioDumpManager::GetInstance().Initialize(LogsDirectory(params), params.env != EnvironmentType::prod);
   }
   ++sdks;  // only now: when the set-up throws, no destructor counts down again
 }

@@ -25,6 +25,27 @@ AppInitParams Normalised(AppInitParams params) {
   return params;
 }
 
+void PrepareDirectories(const InitParamsBase& params) {
+  nn::SetLogsDir(LogsDirectory(params));  // why a model doesn't load stands in its log alone
+  if (!fs::safe_create_dir(params.dyn_models_dir))
+    Log().warn("Failed to create dyn_models_dir '{}'", params.dyn_models_dir);
+}
+
+AudioServiceSetup DevicesOf(const SdkSetup& setup) {
+  return {setup.device_manager, setup.audio_element, setup.session_delays};
+}
+
+void ReportStart(xlink::TalvoSDK& cloud) {
+  cloud.send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::ApplicationStart),
+                             telemetry_helpers::BuildApplicationStartTelemetry(MachineInfo(TALVO_VERSION)));
+}
+
+// Whatever runs on the SDK thread may be inside a host's callback.
+void RunSdkThread(Dispatcher& dispatcher) {
+  const CallbackScope in_callback;
+  dispatcher.Run();
+}
+
 }  // namespace
 
 // ---- Start and end ---------------------------------------------------------------------------------------
@@ -45,20 +66,12 @@ SdkImpl::SdkImpl(AppInitParams params, const SdkSetup& setup)
       cloud_(setup.new_sdk, params_),
       processors_(usage_),
       usage_timer_(dispatcher_) {
-  nn::SetLogsDir(LogsDirectory(params_));  // why a model doesn't load stands in its log alone
-  if (!fs::safe_create_dir(params_.dyn_models_dir))
-    Log().warn("Failed to create dyn_models_dir '{}'", params_.dyn_models_dir);
-  services_ = std::make_unique<Services>(
-      dispatcher_, params_, *cloud_,
-      AudioServiceSetup{setup.device_manager, setup.audio_element, setup.session_delays});
+  PrepareDirectories(params_);
+  services_ = std::make_unique<Services>(dispatcher_, params_, *cloud_, DevicesOf(setup));
   cloud_.SetEventCallbacks(dispatcher_, MakeEventCallbacks());
-  cloud_->send_telemetry_event(static_cast<std::uint8_t>(TelemetryEventType::ApplicationStart),
-                               telemetry_helpers::BuildApplicationStartTelemetry(MachineInfo(TALVO_VERSION)));
+  ReportStart(*cloud_);
   usage_timer_.Invoke([this] { FlushRawUsage(); }, setup.usage_period);
-  thread_.emplace("TalvoSdkImplTd", [this] {
-    const CallbackScope in_callback;
-    dispatcher_.Run();
-  });
+  thread_.emplace("TalvoSdkImplTd", [this] { RunSdkThread(dispatcher_); });
 }
 
 SdkImpl::~SdkImpl() = default;
