@@ -5,12 +5,15 @@
 
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "audio/service/played_devices.h"
+#include "common/speaker_identity.h"
 #include "facade/sdk_impl.h"
 #include "loopback/demo_account.h"
 #include "models/test_models.h"
 #include "support/files.h"
+#include "support/log_of.h"
 #include "support/received.h"
 #include "support/temporary_directory.h"
 
@@ -19,10 +22,11 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
-class OwnDevicesTest : public testing::Test {
- protected:
-  OwnDevicesTest() {
+class Desktop {
+ public:
+  Desktop() {
     setenv("TALVO_SERVICES", server_.services_file().c_str(), 1);
     params_.storage_dir = directory_.path();
     params_.models_dir = test::PackagedModels();
@@ -31,20 +35,25 @@ class OwnDevicesTest : public testing::Test {
   std::shared_ptr<SdkImpl> CreateAndLogIn() {
     account_.serve(server_);
     const AudioServiceSetup played = platform_.Setup();
-    auto sdk = SdkImpl::Create(
-        params_, {.device_manager = played.device_manager, .session_delays = played.session_delays});
+    auto sdk = SdkImpl::Create(params_, {.device_manager = played.device_manager,
+                                         .audio_element = played.audio_element,
+                                         .session_delays = played.session_delays});
     EXPECT_TRUE(sdk->ActivateApiKey("key").success);
     return sdk;
   }
 
   void Phone(bool is_mic, AudioDeviceState state) { platform_.Report({is_mic, state, 7, "phone"}); }
 
-  // The first event on this path that holds the text. Throws when none comes.
-  std::string AwaitEvent(const std::string& path, const std::string& text) const {
+  // The first body on this path that holds the text. Throws when none comes.
+  std::string AwaitPost(const std::string& path, const std::string& text) const {
     for (std::size_t nth = 1;; ++nth) {
-      std::string body = server_.wait_for("POST /api/v1/events/" + path, nth).body;
+      std::string body = server_.wait_for("POST " + path, nth).body;
       if (body.find(text) != std::string::npos) return body;
     }
+  }
+
+  std::string AwaitEvent(const std::string& path, const std::string& text) const {
+    return AwaitPost("/api/v1/events/" + path, text);
   }
 
   loopback::Server server_;
@@ -54,6 +63,8 @@ class OwnDevicesTest : public testing::Test {
   AppInitParams params_;
   support::Received<std::string> heard_;
 };
+
+class OwnDevicesTest : public testing::Test, protected Desktop {};
 
 TEST_F(OwnDevicesTest, EngagesEchoCancellationWhileOneProgramHasBothDirections) {
   account_.settings["isEchoCancellationEnabled"] = true;
@@ -96,7 +107,29 @@ TEST_F(OwnDevicesTest, TracksCallsOnceTheModelsOfSpeechIntelligenceHaveArrived) 
   sdk->StopCallAsync();
   EXPECT_NE(calls.Await(2).at(1).end_time, "");
   AwaitEvent("qsi/counters", call_id);
-  EXPECT_THAT(server_.wait_for("POST /api/v1/calls/" + call_id + "/transcripts").body, HasSubstr("Completed"));
+  EXPECT_THAT(server_.wait_for("POST /api/v1/calls/" + call_id + "/transcripts").body,
+              HasSubstr("Completed"));
+}
+
+// The log is written by a child process, which must start the server's threads itself.
+TEST(EnrolledVoiceTest, GoesToTheAccountAndNotToTheLog) {
+  constexpr auto kManual = VoicePersonalisationType::Manual;
+  const std::string former = SpeakerEmbeddingToBase64({0.1F, 0.2F, 0.3F});
+  const std::string enrolled = SpeakerEmbeddingToBase64({0.25F, 0.5F, 0.75F});
+  const std::string log = support::log_of([&] {
+    Desktop desktop;
+    desktop.params_.models_dir = test::TestModel("voice");
+    desktop.account_.settings["isVoicePersonalizationEnabled"] = true;
+    desktop.account_.preferences["speakerEnrollmentConfig"] = {{"speakerEmbedding", former}};
+    const auto sdk = desktop.CreateAndLogIn();
+    ASSERT_TRUE(sdk->StartSpeakerEnrollment("mic-1", kManual).success);
+    desktop.platform_.Speak(std::vector{0.25F, 0.5F, 0.75F, 1.0F});
+    sdk->StopSpeakerEnrollment(kManual);
+    EXPECT_THAT(desktop.AwaitEvent("telemetry", "accepted"), HasSubstr("Headset Microphone"));
+    desktop.AwaitPost("/api/v2/app/*/preferences", enrolled);
+  });
+  EXPECT_THAT(log, HasSubstr("Using model: wav2identity1.5.hdf5"));
+  for (const std::string& voice : {former, enrolled}) EXPECT_THAT(log, Not(HasSubstr(voice)));
 }
 
 }  // namespace
