@@ -75,26 +75,30 @@ class Processors::Closable {
     return {.samples = samples_.data(), .frame_count = converted.frame_count};
   }
 
-  // Has Close() wait for no transcripts.
+  // Has Close() wait for no transcripts, also one that has begun.
   void Abandon() {
     if (!Transcribes()) return;
     const std::lock_guard lock(mutex_);
     if (processor_) transcriber_->Abandon();
   }
 
-  // Waits for the processor's threads, and for its last transcripts.
+  // Waits for the processor's threads, and for its last transcripts. When host and SDK close it at once, both
+  // wait: each has promised that no callback runs afterwards.
   void Close() {
-    std::unique_ptr<IAudioProcessor> closed;  // goes after the lock
+    const std::lock_guard closing(close_mutex_);
+    if (processor_ && Transcribes()) transcriber_->EndCall();  // while Abandon() can still reach it
+    std::unique_ptr<IAudioProcessor> closed;                   // goes after the lock
     const std::lock_guard lock(mutex_);
     closed.swap(processor_);
   }
 
  private:
   const std::size_t channels_;
-  RawAudioQsiProcessor* const
-      transcriber_;   // the processor, if it is one; valid as long as processor_ is set
-  std::mutex mutex_;  // held while a frame is converted
-  std::unique_ptr<IAudioProcessor> processor_;
+  // The processor, if it is one; valid as long as processor_ is set.
+  RawAudioQsiProcessor* const transcriber_;
+  std::mutex close_mutex_;                      // held through Close(), and taken first
+  std::mutex mutex_;                            // held while a frame is converted
+  std::unique_ptr<IAudioProcessor> processor_;  // changes under both locks
   std::vector<float> samples_;  // the last frame, which the host may still read when the processor has ended
 };
 

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <string>
 #include <thread>
@@ -151,6 +152,34 @@ TEST_F(TranscriptionTest, LosesTheOpenTurnsWhenTheSdkEndsFirst) {
   Speak(test::Speech("hello"), Into(*processor));
   processor.reset();
   EXPECT_THAT(frames_.All(), IsEmpty());
+}
+
+// Whichever of the two ends comes second must not return while the first still waits for a callback: the host
+// frees what that callback uses.
+TEST_F(TranscriptionTest, RunsNoCallbackAfterEitherOfTwoEndsAtOnce) {
+  for (const bool sdk_first : {false, true}) {
+    Start();
+    std::atomic<bool> called = false;
+    support::Event calling;
+    std::promise<void> second_end;
+    const std::shared_future<void> returned = second_end.get_future();
+    auto processor = Create([&] {
+      called = true;
+      calling.set();
+      EXPECT_EQ(returned.wait_for(500ms), std::future_status::timeout) << "SDK first: " << sdk_first;
+    });
+    if (sdk_first) {
+      SpeakTurns(Into(*processor), [&] { return !called; });
+    } else {
+      Speak(test::Speech("hello"), Into(*processor));
+    }
+
+    const std::jthread first([&] { sdk_first ? sdk_.reset() : processor.reset(); });
+    EXPECT_TRUE(calling.wait());
+    std::this_thread::sleep_for(50ms);  // a head start; without it the two only change places
+    sdk_first ? processor.reset() : sdk_.reset();
+    second_end.set_value();
+  }
 }
 
 TEST_F(TranscriptionTest, CallsBackNoMoreOnceItIsDestroyedInItsCallback) {

@@ -72,9 +72,14 @@ void RawAudioQsiProcessor::LoadModels(const InitParamsBase& params) {
 }
 
 RawAudioQsiProcessor::~RawAudioQsiProcessor() {
+  EndCall();
+  controller_.Deinitialize();
+}
+
+void RawAudioQsiProcessor::EndCall() {
   {
     const std::lock_guard lock(mutex_);  // for no longer, since the last callbacks may bring frames
-    closing_ = true;
+    if (std::exchange(closing_, true)) return;
   }
   if (usage_) usage_->ended = true;
   try {
@@ -85,7 +90,6 @@ RawAudioQsiProcessor::~RawAudioQsiProcessor() {
     Log().error("RawAudioQsiProcessor: The last transcripts are lost: {}", error.what());
   }
   controller_.Abandon();  // nothing is worth a second wait
-  controller_.Deinitialize();
 }
 
 AudioFrame RawAudioQsiProcessor::ProcessFrame(const AudioFrame& frame) {

@@ -24,15 +24,18 @@ class RawAudioQsiProcessor final : public IAudioProcessor {
   // without a callback, and for a rate that can't be converted. `usage` may be null.
   RawAudioQsiProcessor(const InitParamsBase& params, const ASRAttributes& asr, const AudioAttributes& audio,
                        std::shared_ptr<StreamUsage> usage);
-  // Delivers the open turns first, some of them on this thread; what takes more than 5 s is lost. Not inside
-  // the processor's own callback.
+  // Ends the call first. Not inside the processor's own callback.
   ~RawAudioQsiProcessor() override;
 
   // Always returns an empty frame.
   AudioFrame ProcessFrame(const AudioFrame& frame) override;
 
-  // From any thread, also inside the callback: open turns are lost, no further callback begins, and the
-  // destructor waits only for the models' and the callback's running calls.
+  // Delivers the open turns, some of them on this thread; what takes more than 5 s is lost. Later frames are
+  // ignored, and so is a second end. Not inside the processor's own callback.
+  void EndCall();
+
+  // From any thread, also inside the callback: open turns are lost, no further callback begins, and
+  // EndCall() and the destructor wait only for the models' and the callback's running calls.
   void Abandon();
 
  private:
