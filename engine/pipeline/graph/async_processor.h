@@ -40,6 +40,7 @@ class AsyncProcessor : public ControlAwareProcessor<In, Out> {
   virtual bool ProcessIfReady() = 0;
 
   void Wake() { worker_.Wake(); }
+  bool IsAbandoned() const { return worker_.IsAbandoned(); }
 
  private:
   void OnControl(const ControlFrame& frame) final {

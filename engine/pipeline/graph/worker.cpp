@@ -14,7 +14,8 @@ Worker::Worker(std::string thread_name, std::function<bool()> step)
 void Worker::Start(const std::stop_token& abandoned) {
   if (thread_) return;
   running_ = true;
-  thread_.emplace(thread_name_, [this, abandoned] { WorkerLoop(abandoned); });
+  abandoned_ = abandoned;
+  thread_.emplace(thread_name_, [this] { WorkerLoop(); });
 }
 
 void Worker::Stop() {
@@ -23,10 +24,10 @@ void Worker::Stop() {
   thread_.reset();
 }
 
-void Worker::WorkerLoop(const std::stop_token& abandoned) {
+void Worker::WorkerLoop() {
   // Or, on a machine with no idle core, a model would run in the middle of the audio thread's call.
   WakeWithoutPreempting(std::this_thread::get_id());
-  while (running_ && !abandoned.stop_requested()) {
+  while (running_ && !IsAbandoned()) {
     if (!TakeStep()) wake_.Wait();
   }
 }

@@ -29,14 +29,18 @@ class Worker {
   // After new work has been put where `step` finds it. Takes no lock, so an audio thread may call it.
   void Wake() { wake_.Post(); }
 
+  // For a step that has waited, and may no longer be wanted.
+  bool IsAbandoned() const { return abandoned_.stop_requested(); }
+
  private:
-  void WorkerLoop(const std::stop_token& abandoned);
+  void WorkerLoop();
   bool TakeStep();
 
   const std::string thread_name_;
   const std::function<bool()> step_;
   Semaphore wake_;
   std::atomic<bool> running_ = false;
+  std::stop_token abandoned_;  // set while there is no thread
   std::optional<Thread> thread_;
 };
 

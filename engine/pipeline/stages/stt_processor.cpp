@@ -20,19 +20,6 @@ milliseconds LengthOf(const AudioFrame& frame) {
   return milliseconds(frame.size_ / frame.channels_ * 1000 / frame.sample_rate_);
 }
 
-// Empty when the model fails. The log doesn't get the model's reason, which may quote what it heard.
-std::string Transcribe(const AudioFrame& frame) {
-  try {
-    const std::vector<float> samples(frame.data_, frame.data_ + frame.size_);
-    nn::Result<std::string> text = ModelManager<nn::ISTT>::Instance().Execute(
-        [&](nn::ISTT& model) { return model.Transcribe(samples); });
-    return text.ok() ? std::move(text).value() : std::string();
-  } catch (const std::exception&) {
-    Log().error("SttProcessor::Process: A segment of {} samples could not be transcribed", frame.size_);
-    return {};
-  }
-}
-
 }  // namespace
 
 // This also keeps out the silence that the segmenter emits after each chunk.
@@ -48,6 +35,21 @@ void SttProcessor::Process(AudioFrame&& frame) {
   if (frame.HasStartTime()) turn_end_ = frame.start_time_ + LengthOf(frame);
   const std::string words = Transcribe(frame);
   if (!words.empty()) text_ += text_.empty() ? words : " " + words;
+}
+
+// Empty when the model fails. The log doesn't get the model's reason, which may quote what it heard.
+std::string SttProcessor::Transcribe(const AudioFrame& frame) const {
+  try {
+    const std::vector<float> samples(frame.data_, frame.data_ + frame.size_);
+    return ModelManager<nn::ISTT>::Instance().Execute([&](nn::ISTT& model) {
+      if (IsAbandoned()) return std::string();  // while other calls had the model
+      nn::Result<std::string> text = model.Transcribe(samples);
+      return text.ok() ? std::move(text).value() : std::string();
+    });
+  } catch (const std::exception&) {
+    Log().error("SttProcessor::Process: A segment of {} samples could not be transcribed", frame.size_);
+    return {};
+  }
 }
 
 void SttProcessor::OnControlFrame(const ControlFrame& frame) {

@@ -23,6 +23,7 @@ class SttProcessor final : public AsyncQueueProcessor<AudioFrame, TextFrame> {
   void Process(AudioFrame&& frame) override;
   void OnControlFrame(const ControlFrame& frame) override;
   void OnDropped(const Item& item) override;
+  std::string Transcribe(const AudioFrame& frame) const;
 
   // The open turn, which only the worker knows.
   std::string text_;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <stdexcept>
+#include <thread>
 
 #include "support/fake_speech_models.h"
 #include "support/frame_sink.h"
@@ -75,6 +76,20 @@ TEST_F(SttProcessorTest, DoesNotListenBetweenCalls) {
   Segment(300, 3s);
   stt_.Start();
   EXPECT_THAT(heard_.Await(1), ElementsAre(300));
+}
+
+// Otherwise an SDK with many transcribers would end only after one more segment of each.
+TEST_F(SttProcessorTest, LeavesTheModelAloneWhenItIsAbandonedWhileWaitingForIt) {
+  std::stop_source abandoned;
+  ModelManager<nn::ISTT>::Instance().Execute([&](nn::ISTT&) {
+    Command(Kind::EndTurn);
+    Segment(100);
+    stt_.Start(abandoned.get_token());
+    while (stt_.EndTurnCount() == 0) std::this_thread::sleep_for(5ms);  // the segment is next
+    abandoned.request_stop();
+  });
+  stt_.Stop();
+  EXPECT_THAT(heard_.All(), testing::IsEmpty());
 }
 
 TEST_F(SttProcessorTest, CountsTheEndsOfTurnsThatItsQueueLoses) {
