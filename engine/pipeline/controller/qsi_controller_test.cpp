@@ -208,11 +208,13 @@ TEST_F(QsiControllerTest, ResetsAfterATimeOutOnlyWithoutANewCall) {
     support::Event go_on;
     Owner owner({.drain = new_call ? 2000ms : 1ms});
     owner.controller.Initialize(config_);
-    support::ReplaceStt([&](const auto&) {
+    support::ReplaceStt([&, asked = 0](const auto&) mutable {
       go_on.wait();
-      return std::string("late");
+      return std::string(++asked == 2 ? "" : "late");
     });
     owner.controller.SetQSIContext("A");
+    // A reset may overtake the end of the last turn, and so that one has no words.
+    owner.Turn("hello");
     owner.Turn("hello");
     owner.controller.SetQSIContext("");
     if (new_call) owner.controller.SetQSIContext("B");
@@ -330,6 +332,23 @@ TEST_F(EndOfCallTest, IsNotProposedByLastWordsWhichAreThenForgotten) {
   const std::string log = FinalLog();
   EXPECT_THAT(log, HasSubstr("OnEocCandidate call_id:'A' kind=2 rule='eoc_model'"));
   EXPECT_THAT(log, Not(HasSubstr("pending end")));
+}
+
+// Only its end forgets a single call. One that had none must not stay in memory either.
+TEST_F(EndOfCallTest, ForgetsAllEarlierCallsWhenOneBegins) {
+  owner_.Turn("hello");
+  owner_.Turn("hello");
+  histories_.Await(2);
+  support::Event go_on;
+  support::ReplaceStt([&](const auto&) {
+    go_on.wait();
+    return std::string("late");
+  });
+  owner_.Turn("yes");
+  controller_.SetQSIContext("B");
+  go_on.set();
+  // The second "hello" may have been remembered after the beginning of B.
+  EXPECT_THAT(histories_.Await(3), ElementsAre(0, 1, testing::Le(1)));
 }
 
 // ---- The controller's own life ---------------------------------------------------------------------------
