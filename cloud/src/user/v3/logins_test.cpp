@@ -252,13 +252,13 @@ TEST(Login, TellsTheHostButNotTheLogWhatAServiceRepeats) {
     ASSERT_FALSE(models);
     const types::structs::SdkResult told = user_error_to_sdk_result(models.error());
     EXPECT_THAT(told.message, HasSubstr("1//0gSECRET is odd"));
-    EXPECT_THAT(json::debug(told), HasSubstr("1//* is odd"));
+    EXPECT_THAT(json::debug(told), HasSubstr("*//* is odd"));
 
     client.server.on("POST *", Reply{.body = R"({"message":"Sent to SECRET@example.com","data":{"email":"",
         "sentAt":"2025-01-01T00:00:00Z","flowId":"f","message":"Look into SECRET@example.com"}})"});
     EXPECT_TRUE(client.user.send_email_passcode_inner("SECRET@example.com", kNeverStops));
   });
-  EXPECT_THAT(log, HasSubstr("Unrecognized OAuth2 error: 1//* is odd"));
+  EXPECT_THAT(log, HasSubstr("Unrecognized OAuth2 error: *//* is odd"));
   EXPECT_THAT(log, HasSubstr("SendPasscode resp "));
   EXPECT_THAT(log, Not(HasSubstr("SECRET")));
 }

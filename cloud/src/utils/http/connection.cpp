@@ -14,6 +14,7 @@
 
 #include "utils/http/reply_text.h"
 #include "utils/http/sigpipe_guard.h"
+#include "utils/http/tls_guard.h"
 
 namespace talvo_sdk::http {
 namespace {
@@ -23,15 +24,6 @@ using Failure = HttpClientError::Failure;
 // No reply of our services comes near the first. Of a failure the beginning tells enough.
 constexpr std::size_t kLargestBody = std::size_t{64} << 20;
 constexpr std::size_t kLargestFailureBody = std::size_t{64} << 10;
-
-void start_libcurl() {
-  static const CURLcode started = [] {
-    // A name look-up that is given up ends later, on a thread of libcurl: so the library must stay loaded.
-    dlopen("libcurl.so.4", RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
-    return curl_global_init(CURL_GLOBAL_DEFAULT);
-  }();
-  (void)started;
-}
 
 // libcurl reads all variables for proxies itself, but this one only in lower case.
 const char* proxy_in_capitals(const Url& url) {
@@ -62,6 +54,17 @@ std::string cause_of(CURLcode result, std::string_view words) {
 }
 
 }  // namespace
+
+void start_libcurl() {
+  static const CURLcode started = [] {
+    // A name look-up that is given up ends later, on a thread of libcurl: so the library must stay loaded.
+    dlopen("libcurl.so.4", RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+    const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT);
+    TlsGuard::install();
+    return result;
+  }();
+  (void)started;
+}
 
 // One exchange: what libcurl needs to keep during it, and what has come in.
 struct Connection::Exchange {
@@ -223,6 +226,11 @@ Connection::Connection(const ConnectionSettings& settings)
 }
 
 Connection::~Connection() {
+  const TlsGuard tls(has_used_tls_);
+  if (tls.exiting().stop_requested()) {  // the system closes what is open
+    (void)easy_.release();
+    (void)multi_.release();
+  }
   const SigpipeGuard guard;  // open connections are closed with a last message to the server
   easy_.reset();
   multi_.reset();
@@ -231,6 +239,7 @@ Connection::~Connection() {
 Expected<Reply, HttpClientError> Connection::send(const Message& message, Wanted wanted,
                                                   std::chrono::milliseconds timeout,
                                                   const std::stop_token& stop) {
+  has_used_tls_ |= message.url.scheme == "https";
   Exchange exchange(easy_.get(), wanted);
   exchange.set(CURLOPT_URL, message.url.text.c_str());
   exchange.set(CURLOPT_PROTOCOLS_STR, "http,https");
@@ -253,14 +262,17 @@ Expected<Reply, HttpClientError> Connection::send(const Message& message, Wanted
   return outcome(exchange, transfer(exchange, stop), without_secrets(message.url.text));
 }
 
-// CURLE_ABORTED_BY_CALLBACK stands for a stop.
+// CURLE_ABORTED_BY_CALLBACK stands for a stop, or for the exit of the process.
 CURLcode Connection::transfer(const Exchange& exchange, const std::stop_token& stop) {
   const SigpipeGuard guard;
-  const std::stop_callback wake(stop, [this] { curl_multi_wakeup(multi_.get()); });
+  const TlsGuard tls(has_used_tls_);
+  const auto wake = [this] { curl_multi_wakeup(multi_.get()); };
+  const std::stop_callback at_stop(stop, wake);
+  const std::stop_callback at_exit(tls.exiting(), wake);
   curl_multi_add_handle(multi_.get(), easy_.get());
   int running = 1;
   bool is_silent = false;
-  while (!stop.stop_requested()) {
+  while (!stop.stop_requested() && !tls.exiting().stop_requested()) {
     curl_multi_perform(multi_.get(), &running);
     is_silent = exchange.wanted.kind == Wanted::Stream && exchange.is_silent_for(settings_.timeout);
     if (running == 0 || exchange.is_enough || is_silent) break;

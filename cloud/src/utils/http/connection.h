@@ -22,6 +22,10 @@ struct ConnectionSettings {
   std::chrono::milliseconds timeout{0};          // for everything, redirects included
 };
 
+// Only the first call does anything. A client calls it when it is built, so that it isn't left to a thread that may
+// first run while the process exits.
+void start_libcurl();
+
 class Connection {
  public:
   // The settings outlive the connection.
@@ -44,6 +48,7 @@ class Connection {
   const ConnectionSettings& settings_;
   std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi_;
   std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_;
+  bool has_used_tls_ = false;
 };
 
 }  // namespace talvo_sdk::http

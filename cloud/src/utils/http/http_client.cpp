@@ -127,7 +127,9 @@ struct HttpClient::Connections {
 
 HttpClient::HttpClient(std::string user_agent, const std::vector<std::string>& proxies,
                        const HttpClientConfig& config)
-    : connections_(std::make_shared<Connections>(settings_for(std::move(user_agent), proxies, config))) {}
+    : connections_(std::make_shared<Connections>(settings_for(std::move(user_agent), proxies, config))) {
+  start_libcurl();
+}
 
 Expected<std::string, HttpClientError> HttpClient::request_impl(const Request& request,
                                                                 const std::string& content_type, Body body,

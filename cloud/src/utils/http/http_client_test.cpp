@@ -5,8 +5,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <asio/io_context.hpp>
+#include <asio/ip/tcp.hpp>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -313,7 +316,7 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
     });
     EXPECT_FALSE(
         client.request_raw({.method = "POST", .url = address + "/refused", .bearer_token = "to.ken-1"},
-                           R"({"comment":"Anna said\nno.","password":"token"})", kNeverStops));
+                           R"({"comment":"Anna said\nno 4 1.","password":"token"})", kNeverStops));
     EXPECT_EQ(server.requests().front().header("User-Agent"), std::nullopt);
   });
   for (const char* line : {
@@ -324,7 +327,7 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
            "[DEBUG] HttpClient: API response from http://127.0.0.1:",
            "/missing failed with status: 404 Not Found | Body: missing",
            "[ERROR] HttpClient: Raw request to http://127.0.0.1:",
-           R"(| Body: comment: not allowed in {"comment":"* *\nno.","password":"*"}* to.*)",
+           R"(| Body: comment: not allowed in {"comment":"* *\n* * *.","password":"*"}* *.*)",
        }) {
     EXPECT_THAT(log, HasSubstr(line));
   }
@@ -335,13 +338,40 @@ TEST(HttpClient, LogsRequestsWithoutTheirSecrets) {
 TEST(Masking, HidesWholeWordsOfTheRequest) {
   const Words words = words_of({.body = text::encode_form({{"token", "1//0gSECRET"}, {"user", "ion"}})});
   const std::pair<const char*, const char*> cases[] = {
-      {"1//0gSECRET is spent", "1//* is spent"},
-      {"1%2F%2F0gSECRET", "1%2F%*"},
-      {R"(\u00271\/\/0gSECRET\u0027, \u0027ion\u0027)", R"(\u00271\/\/*\u0027, \u0027*\u0027)"},
+      {"1//0gSECRET is spent", "*//* is spent"},
+      {"1%2F%2F0gSECRET", "*%*%*"},
+      {R"(\u00271\/\/0gSECRET\u0027, \u0027ion\u0027)", R"(\u0027*\/\/*\u0027, \u0027*\u0027)"},
       {"ion has a session, ion.", "* has a session, *."},
       {"cut off \\u0", "cut off \\u0"},
   };
   for (const auto& [reply, masked] : cases) EXPECT_EQ(without_request(reply, words), masked);
+}
+
+// The handler runs after that of OpenSSL, as the destructor of a host's global SDK does.
+TEST(TlsGuard, LetsNoHandshakeOutliveOpenSsl) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  static std::function<bool()> has_ended_well;
+  const auto program = [] {
+    std::atexit([] { _exit(has_ended_well() ? 0 : 1); });
+    Server server;
+    server.on("POST /plain", loopback::Reply{});
+    const HttpClient client("test", {}, {.connect_timeout = 1h, .timeout = 1h});
+    const auto post = [&](const std::string& url) {
+      return client.request_raw({.method = "POST", .url = url}, "{}", kNeverStops);
+    };
+    asio::io_context context;
+    asio::ip::tcp::acceptor silent(context, {asio::ip::address_v4::loopback(), 0});
+    const std::string secure = fmt::format("https://127.0.0.1:{}", silent.local_endpoint().port());
+    auto under_way = std::async(std::launch::async, post, secure);
+    asio::ip::tcp::socket handshake = silent.accept();
+    handshake.wait(handshake.wait_read);
+    has_ended_well = [&] {
+      return under_way.get().error().is_cancelled() && post(secure).error().is_cancelled() &&
+             post(server.url("/plain")).has_value();
+    };
+    std::exit(2);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
 
 TEST(SigpipeGuard, LeavesNoSignalBehind) {

@@ -12,8 +12,6 @@
 namespace talvo_sdk::http {
 namespace {
 
-constexpr std::size_t kShortestWord = 3;
-
 bool is_in_word(unsigned char c) {
   return std::isalnum(c) != 0 || c == '-' || c == '_' || c >= 0x80;
 }
@@ -27,12 +25,12 @@ std::string_view take_piece(std::string_view& text) {
   return piece;
 }
 
+// The shortest count too: a card number may have been spoken digit by digit.
 void add_words(std::string_view text, Words& words) {
   while (!text.empty()) {
     const std::string_view piece = take_piece(text);
     const bool is_member_name = text.starts_with("\":");
-    if (piece.size() >= kShortestWord && is_in_word(piece.front()) && !is_member_name)
-      words.emplace_back(piece);
+    if (is_in_word(piece.front()) && !is_member_name) words.emplace_back(piece);
   }
 }
 

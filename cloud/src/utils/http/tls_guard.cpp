@@ -1,0 +1,48 @@
+// The exit handler, and the count of the guards that it waits for.
+#include "utils/http/tls_guard.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+namespace talvo_sdk::http {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A transfer ends at once, unless its receiver is pausing. That must not keep the host from exiting.
+constexpr auto kLongestWait = 1s;
+
+std::atomic<int> guards = 0;
+
+// Never destroyed, since it is asked after the exit handler too.
+std::stop_source& exit_source() {
+  static auto& source = *new std::stop_source;
+  return source;
+}
+
+void end_transfers() {
+  exit_source().request_stop();
+  const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
+  while (guards > 0 && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
+}
+
+}  // namespace
+
+void TlsGuard::install() {
+  exit_source();  // the handler must need no memory
+  std::atexit(end_transfers);
+}
+
+TlsGuard::TlsGuard(bool is_needed) : is_needed_(is_needed) {
+  if (!is_needed) return;
+  exiting_ = exit_source().get_token();
+  ++guards;
+}
+
+TlsGuard::~TlsGuard() {
+  if (is_needed_) --guards;
+}
+
+}  // namespace talvo_sdk::http

@@ -1,0 +1,31 @@
+// Keeps transfers away from OpenSSL while the process exits.
+//
+// OpenSSL takes itself apart in an exit handler, and a handshake after that crashes. Our threads still run then,
+// and an SDK in a global variable has yet to post its last events. So a handler of ours comes first: it ends the
+// transfers under TLS, and none begins afterwards.
+#pragma once
+
+#include <stop_token>
+
+namespace talvo_sdk::http {
+
+class TlsGuard {
+ public:
+  // Called once, after OpenSSL has been initialised: exit handlers run in reverse order.
+  static void install();
+
+  // The exit waits for a guard that is needed, a second at most. Any other does nothing.
+  explicit TlsGuard(bool is_needed);
+  ~TlsGuard();
+  TlsGuard(const TlsGuard&) = delete;
+  TlsGuard& operator=(const TlsGuard&) = delete;
+
+  // Fires when the process exits. If it has fired before the guard was made, OpenSSL may be gone already.
+  const std::stop_token& exiting() const { return exiting_; }
+
+ private:
+  const bool is_needed_;
+  std::stop_token exiting_;
+};
+
+}  // namespace talvo_sdk::http
