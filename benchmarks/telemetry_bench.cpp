@@ -35,8 +35,7 @@ struct Backlog {
     Must(database->execute_raw(fmt::format(
         "WITH RECURSIVE copies(n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM copies WHERE n < {}) "
         "INSERT INTO t SELECT hex(randomblob(16)), event_json, status, 0, created_at, NULL, NULL, "
-        "client_id "
-        "FROM t, copies",
+        "client_id FROM t, copies",
         rows)));
   }
 

@@ -12,7 +12,8 @@ constexpr std::size_t kLongestName = 255;
 }  // namespace
 
 std::optional<ModelFileName> ModelFileName::parse(std::string_view name) {
-  static const std::regex pattern(
+  // Never destroyed: a host may end its process while our threads still read names.
+  static const std::regex& pattern = *new std::regex(
       R"((AT|OB-NC|IB-NC|SE-VI-G|SE-VI-N|SE-ST-RT|SE-ST|SE|STT|PII|EOC)(\d+\.\d+(?:\.\d+)?)Q?)"
       R"((?:\.(BASE|AFRME|LATAM|IND)\.(US|UK))?\.(?:OV|ONNX)\.hdf5)");
   std::cmatch match;

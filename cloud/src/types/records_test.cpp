@@ -1,9 +1,13 @@
 // The JSON that services and stored records rely on, and what debug texts leave out.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
 
 #include "types/calls.h"
 #include "types/events.h"
+#include "types/model_file_name.h"
 #include "types/requests.h"
 #include "utils/json/json.h"
 
@@ -145,6 +149,16 @@ TEST(RequestJson, IsWhatTheServicesExpect) {
             R"({"data":{"name":"ModelDownloadStarted","properties":{"FileName":"a\"b"}}})");
   EXPECT_EQ(json::write(json::to_any(CallTrackEventData{"c", "s", "e", {"p"}})),
             R"({"callId":"c","endTime":"e","processNames":["p"],"startTime":"s"})");
+}
+
+// The handler runs as late as the destructor of a host's global SDK.
+TEST(ModelFileName, IsStillReadWhileTheProcessExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto program = [] {
+    std::atexit([] { _exit(ModelFileName::parse("AT2.1.ONNX.hdf5") ? 0 : 1); });
+    std::exit(ModelFileName::parse("other") ? 3 : 2);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
 
 TEST(DebugTexts, HoldNoSecretAndNoWordOfACall) {

@@ -20,7 +20,7 @@ using encryption::EncryptionError;
 
 const logging::Logger log("talvo_sdk::telemetry::resiliency::sqlite_storage", "ResiliencyStorage");
 
-const std::string kDue =
+constexpr std::string_view kDue =
     "client_id = ? AND (status = 'Pending' OR (status = 'RateLimited' AND "
     "(retry_after IS NULL OR retry_after = '' OR retry_after <= ?)))";
 constexpr std::string_view kOlder = "client_id = ? AND created_at < ?";
@@ -124,9 +124,8 @@ Result<Event> ResiliencySqliteStorage::get_next_event_for_processing(const std::
 Result<void> ResiliencySqliteStorage::update_event_status(const StoredTelemetryEvent& event) {
   const auto text = [](const std::optional<times::Instant>& time) { return time ? time_text(*time) : ""; };
   const std::string statement = fmt::format(
-      "UPDATE {} SET status = ?, retry_count = ?, last_attempt_at = NULLIF(?, ''), retry_after = NULLIF(?, "
-      "'') "
-      "WHERE id = ?",
+      "UPDATE {} SET status = ?, retry_count = ?, last_attempt_at = NULLIF(?, ''), "
+      "retry_after = NULLIF(?, '') WHERE id = ?",
       table_);
   return database_
       ->execute_with_recovery(statement, {status_text(event.status), std::to_string(event.retry_count),
@@ -213,8 +212,8 @@ Result<ResiliencySqliteStorage::Rows> ResiliencySqliteStorage::select_rows(
 
 Result<ResiliencySqliteStorage::Rows> ResiliencySqliteStorage::select_oldest_due(
     const std::string& client_id) {
-  return select_rows(kDue + " ORDER BY created_at, rowid LIMIT 1", {client_id, time_text(now())},
-                     kPendingFailure);
+  return select_rows(fmt::format("{} ORDER BY created_at, rowid LIMIT 1", kDue),
+                     {client_id, time_text(now())}, kPendingFailure);
 }
 
 Result<std::uint64_t> ResiliencySqliteStorage::delete_rows(std::string_view condition,

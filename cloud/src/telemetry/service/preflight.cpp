@@ -21,8 +21,8 @@ using Result = TelemetryTrait::Result;
 using storage::SqliteStorage;
 using types::enums::Environment;
 
-const std::string kPreflightTable = "appinsights_preflight";
-const std::string kPromotedTable = "appinsights_events";
+constexpr char kPreflightTable[] = "appinsights_preflight";
+constexpr char kPromotedTable[] = "appinsights_events";
 
 // Never resolves, so an event that is sent synchronously ends up in the table like the others.
 constexpr char kPlaceholderUrl[] = "https://preflight.invalid/v2/track";
