@@ -14,13 +14,22 @@ using Failure = Unexpected<EncryptionError>;
 
 const logging::Logger log("talvo_sdk::encryption", "Encryption");
 
-const std::string kKeyEntry = "telemetry_metadata";
+constexpr char kKeyEntry[] = "telemetry_metadata";
 
 Expected<std::string, EncryptionError> decode_key(const std::string& stored) {
-  if (stored.empty()) return Failure({Kind::InvalidKeyFormat, "the entry is empty"});
+  if (stored.empty()) return Failure({Kind::InvalidKeyFormat, "Invalid key obfuscation length"});
   auto bytes = text::base64_decode(stored);
   if (!bytes) return Failure({Kind::Base64DecodeFailed, "Failed to decode key: " + bytes.error()});
   return *bytes;
+}
+
+// Returns the entry that stands afterwards. One that is damaged beyond being a text reads as empty, and so is never
+// the one that was seen.
+Expected<std::string, storage::StorageError> store_key(storage::SqliteStorage& storage,
+                                                       const std::string& seen, const std::string& entry) {
+  auto taken = storage.put_if(kKeyEntry, seen, entry);
+  if (!taken || !taken->empty()) return taken;
+  return storage.write(kKeyEntry, entry).map([&] { return entry; });
 }
 
 std::string combine(std::string bytes, std::string_view key) {
@@ -94,7 +103,7 @@ Expected<XorEncryption::Key, EncryptionError> XorEncryption::load_or_make_key() 
   if (!bytes) {
     if (*stored) log.warn("Stored key is corrupted, regenerating: {}", bytes.error().text());
     const std::string made = text::new_uuid_bytes();
-    const auto taken = storage_->put_if(kKeyEntry, entry, text::base64_encode(made));
+    const auto taken = store_key(*storage_, entry, text::base64_encode(made));
     if (!taken) {
       return Failure({Kind::KeyStorageError, "Failed to store encryption key: " + taken.error().text()});
     }

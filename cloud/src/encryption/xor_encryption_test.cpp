@@ -46,7 +46,7 @@ TEST_F(Scrambler, KeepsTheFormOfStoredRows) {
 }
 
 TEST_F(Scrambler, ReplacesAKeyThatIsNone) {
-  for (const std::string broken : {"", "%%%", "AAE"}) {
+  for (const std::string broken : {"", "%%%", "AAE", "AA\xff="}) {
     ASSERT_TRUE(storage_->write("telemetry_metadata", broken));
     XorEncryption scrambler(storage_);
     EXPECT_EQ(scrambler.decrypt_with_key("AAAA").error().kind, Kind::DataCorrupted)

@@ -17,7 +17,10 @@ namespace fs = std::filesystem;
 
 const logging::Logger log("talvo_sdk::storage::sqlite_storage", "SqliteStorage");
 
-const SqliteError kMoved = {.code = SQLITE_READONLY, .message = "the file has been deleted or replaced"};
+Unexpected<SqliteError> moved() {
+  return Unexpected<SqliteError>(
+      {.code = SQLITE_READONLY, .message = "the file has been deleted or replaced"});
+}
 
 // Whether a new connection may help.
 bool is_lost(const SqliteError& error) {
@@ -64,13 +67,16 @@ template <typename Result>
 Expected<Result, StorageError> SqliteStorage::run(const Operation<Result>& operation) {
   const std::lock_guard lock(mutex_);
   const bool in_transaction = connection_.in_transaction();
-  auto result = connection_.has_moved() ? Unexpected<SqliteError>(kMoved) : operation(connection_);
-  if (!result && is_lost(result.error())) {
-    log.warn("Readonly database error detected, attempting recovery: {}", result.error().message);
-    // The damage may lie where opening the file doesn't look.
-    const Check check = result.error().code == SQLITE_CORRUPT ? &Connection::check_all : &Connection::check;
-    if (auto opened = reconnect(check); !opened) return Unexpected<StorageError>(std::move(opened.error()));
-    if (!in_transaction) result = operation(connection_);
+  auto result = connection_.has_moved() ? moved() : operation(connection_);
+  if (result || !is_lost(result.error())) return std::move(result).map_error(database_error);
+
+  log.warn("Readonly database error detected, attempting recovery: {}", result.error().message);
+  // The damage may lie where opening the file doesn't look.
+  const Check check = result.error().code == SQLITE_CORRUPT ? &Connection::check_all : &Connection::check;
+  if (auto opened = reconnect(check); !opened) return Unexpected<StorageError>(std::move(opened.error()));
+  if (!in_transaction) {
+    result = operation(connection_);
+    if (!result) log.error("Operation failed even after connection recovery: {}", result.error().message);
   }
   return std::move(result).map_error(database_error);
 }
@@ -78,7 +84,11 @@ Expected<Result, StorageError> SqliteStorage::run(const Operation<Result>& opera
 // The new connection takes over only with all tables; until then every statement tries again.
 Expected<void, StorageError> SqliteStorage::reconnect(Check check) {
   auto connection = open_database(path_, stop_, check);
-  if (!connection) return Unexpected<StorageError>(std::move(connection.error()));
+  if (!connection) {
+    log.error("Failed to recreate connection during recovery: InitializationError({:?})",
+              connection.error().detail);
+    return Unexpected<StorageError>(std::move(connection.error()));
+  }
   for (const auto& [table, definition] : tables_) {
     if (auto created = connection->execute(definition, {}); !created) {
       log.error("Failed to recreate tables during recovery: {}", created.error().message);

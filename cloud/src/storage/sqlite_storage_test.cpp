@@ -181,6 +181,24 @@ TEST_F(Storage, CreatesAnewWhatWasDeletedUnderIt) {
   EXPECT_THAT(open()->select("y").value(), ElementsAre(Row{{"a", "v"}}));
 }
 
+TEST_F(Storage, TellsWhyARecoveryHasFailed) {
+  const std::string log = support::log_of([this] {
+    const auto storage = open();
+    fs::remove(file_);
+    EXPECT_EQ(storage->select("t").error().text(), "Database error: no such table: t");
+    fs::remove(file_);
+    fs::create_directory(file_);
+    EXPECT_FALSE(storage->health_check());
+    fs::remove(file_);
+    EXPECT_TRUE(storage->health_check());
+  });
+  EXPECT_THAT(log,
+              HasSubstr("[ERROR] SqliteStorage: Operation failed even after connection recovery: no such "
+                        "table: t"));
+  EXPECT_THAT(log, HasSubstr("[ERROR] SqliteStorage: Failed to recreate connection during recovery: "
+                             "InitializationError(\"Failed to create database at "));
+}
+
 TEST_F(Storage, GoesOnWhenTheFileIsOverwritten) {
   const auto storage = open();
   ASSERT_TRUE(storage->create_table("t", {{"a", "TEXT"}}));
