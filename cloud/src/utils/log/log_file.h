@@ -1,5 +1,5 @@
 // The files of the log: one for each UTC day, "TalvoSdk.2025-06-15.log", of which the newest 15 are kept.
-// Only the user who runs the SDK can read them.
+// Only the user who runs the SDK can read them, and the group that the umask admits.
 #pragma once
 
 #include <filesystem>

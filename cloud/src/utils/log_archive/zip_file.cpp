@@ -111,6 +111,23 @@ Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path) {
   return {};
 }
 
+// libzip doesn't tell which of the files it could not read.
+ZipLogError packing_failure(zip_t* archive, const fs::path& output) {
+  const zip_error_t* const error = zip_get_error(archive);
+  const std::string cause = std::generic_category().message(zip_error_code_system(error));
+  const int code = zip_error_code_zip(error);
+  if (code == ZIP_ER_READ) {
+    log.error("Failed to read source file");
+    return {Kind::ZipWriteError, fmt::format("Failed to read file for {} error: {}",
+                                             json::debug(output.filename().string()), cause)};
+  }
+  if (code == ZIP_ER_WRITE || code == ZIP_ER_SEEK) {  // a seek writes what was buffered
+    log.error("Failed to write file contents to archive");
+    return {Kind::ZipWriteError, "Failed to write contents to zip: " + cause};
+  }
+  return {Kind::ZipError, zip_strerror(archive)};
+}
+
 // Most of the work is done in zip_close(), which asks for the token again and again.
 Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<const fs::path> files,
                                           std::stop_token stop) {
@@ -124,7 +141,7 @@ Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<cons
   const auto is_stopped =
       +[](zip_t*, void* stop) -> int { return static_cast<std::stop_token*>(stop)->stop_requested(); };
   zip_register_cancel_callback_with_state(archive.get(), is_stopped, nullptr, &stop);
-  if (zip_close(archive.get()) != 0) return Error({Kind::ZipError, zip_strerror(archive.get())});
+  if (zip_close(archive.get()) != 0) return Error(packing_failure(archive.get(), output));
   (void)archive.release();
   return {};
 }

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <zip.h>
 
 #include <chrono>
@@ -111,6 +113,26 @@ TEST(ZipFile, SaysWhatIsInTheWayAndLeavesNoHalfArchive) {
 
   EXPECT_EQ(twins.create_zip_archive(directory.path() / "none/x.zip", 1).error().text(),
             "Failed to write ZIP file: 'Failed to create zip file: No such file or directory'");
+}
+
+TEST(ZipFile, TellsAFileThatCannotBeReadFromADiskThatIsFull) {
+  const support::TemporaryDirectory directory, folder;
+  const auto error = [&](const fs::path& file) {
+    return ZipFile{.sorted_log_files = {file}}.create_zip_archive(folder.path() / "x.zip", 1).error().text();
+  };
+  EXPECT_EQ(error(directory.path()),
+            "Failed to write ZIP file: 'Failed to read file for \"x.zip\" error: Is a directory'");
+
+  write(directory.path() / "a.log", "1");
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit sizes;
+  getrlimit(RLIMIT_FSIZE, &sizes);
+  const rlimit few{.rlim_cur = 8, .rlim_max = sizes.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &few);
+  const std::string full = error(directory.path() / "a.log");
+  setrlimit(RLIMIT_FSIZE, &sizes);
+  EXPECT_EQ(full, "Failed to write ZIP file: 'Failed to write contents to zip: File too large'");
+  EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
 TEST(ZipFile, StopsInTheMiddleOfALargeFile) {
