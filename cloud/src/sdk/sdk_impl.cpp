@@ -67,10 +67,7 @@ SdkImpl::~SdkImpl() {
   const tasks::Clock::Time last_delivery = runtime_.clock().after(kLongestDelivery);
   request_stop();
   log.info("SdkImpl is being dropped - calling on_app_terminate for cleanup");
-  queue_->end();
-  if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) delivery_.stop_storing();
-  loop_.wait();
-  runtime_.shut_down();  // a task whose request was cut off may still be storing its event
+  finish_storing();
   delivery_.finish(last_delivery);
   log.info("SdkImpl dropped successfully");
   if (--living == 0) logging::shutdown_logging();
@@ -80,6 +77,13 @@ SdkImpl::~SdkImpl() {
 void SdkImpl::request_stop() {
   delivery_.begin_end();
   runtime_.request_stop();
+}
+
+void SdkImpl::finish_storing() {
+  queue_->end();
+  if (runtime_.clock().sleep_for(kLongestShutdown, loop_ended_.get_token())) delivery_.stop_storing();
+  loop_.wait();
+  runtime_.shut_down();  // a task whose request was cut off may still be storing its event
 }
 
 // The loop heeds no stop: when the SDK ends it first hands on what the engine half has reported.

@@ -77,6 +77,7 @@ class SdkImpl final : public xlink::TalvoSDK {
   void send_preferences(const std::stop_token& stop);
   void model_check_with_retry(const std::stop_token& stop);
   void event_loop();
+  void finish_storing();
 
   const types::structs::SdkInitConfig config_;
   tasks::Runtime runtime_;
