@@ -19,7 +19,10 @@ std::size_t RateConverter::Reserve(std::size_t count) {
 
 std::span<const float> RateConverter::Convert(std::span<const float> samples) {
   if (!resampler_) return samples;
-  const std::span<float> converted = converted_.Take(OutputCount(samples.size()));
+  const double exact = static_cast<double>(samples.size()) * ratio_ + remainder_;
+  const double whole = std::floor(exact + 0.5);
+  remainder_ = exact - whole;
+  const std::span<float> converted = converted_.Take(static_cast<std::size_t>(whole));
   return resampler_->Resample(samples, converted) ? converted : std::span<float>();
 }
 

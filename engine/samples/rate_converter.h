@@ -15,7 +15,7 @@ class RateConverter {
  public:
   RateConverter(int in_rate, int out_rate);
 
-  // How many samples come of so many, to the nearest whole number.
+  // How many samples come of so many, to the nearest whole number. Convert may give one more or less.
   std::size_t OutputCount(std::size_t count) const;
   // The same, and makes room for them now, so that Convert needn't.
   std::size_t Reserve(std::size_t count);
@@ -24,6 +24,9 @@ class RateConverter {
 
  private:
   const double ratio_;
+  // What rounding has left over counts for the next block. The resampler would fill a room that is always a
+  // little too long with clicks, and lose sound before one that is always too short.
+  double remainder_ = 0;
   std::optional<AudioResampler> resampler_;
   Scratch converted_;
 };
