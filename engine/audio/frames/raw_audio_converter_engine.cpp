@@ -18,7 +18,8 @@ constexpr int kBlockMs = 50;
 // The newest model file for the product, with the key of a model in it.
 std::optional<ModelLoadConfig::ModelConfig> FindLocalModel(const std::string& directory, ModelType type) {
   ModelDiscovery catalogue(directory);
-  catalogue.FetchModels(true);
+  if (!catalogue.FetchModels(true))
+    Log().warn("RawAudioConverterEngine::Initialize: Failed to fetch models from directory: {}", directory);
   const std::optional<ModelParams> model =
       catalogue.GetBestModel(type, true, ModelAccent::BASE, ModelAccent::US);
   if (!model) {
@@ -58,8 +59,11 @@ ModelLoadConfig WhatToLoad(const std::string& models_dir, const AudioProcessorAt
                                    accent ? kAccentBlockMs : kBlockMs, true, std::move(*model));
 }
 
-bool Convertible(int from_rate, int to_rate) {
-  return from_rate > 0 && to_rate > 0 && src_is_valid_ratio(static_cast<double>(to_rate) / from_rate);
+// An engine between rates that can't be converted would stay silent for good.
+void RequireConvertible(int from_rate, int to_rate, const char* refusal) {
+  if (from_rate > 0 && to_rate > 0 && src_is_valid_ratio(static_cast<double>(to_rate) / from_rate)) return;
+  Log().error(refusal);
+  throw std::runtime_error(refusal);
 }
 
 }  // namespace
@@ -79,8 +83,8 @@ RawAudioConverterEngine::RawAudioConverterEngine(const InitParamsBase& params,
   const int in_rate = converter_->GetInputFrequency();
   const int out_rate = converter_->GetOutputFrequency();
   const int host_rate = attributes.sampling_rate == 0 ? out_rate : static_cast<int>(attributes.sampling_rate);
-  if (!Convertible(host_rate, in_rate) || !Convertible(out_rate, host_rate))
-    throw std::runtime_error("RawAudioConverterEngine: Invalid NNF input or output frequency");
+  RequireConvertible(host_rate, in_rate, "RawAudioConverterEngine: Invalid NNF input frequency");
+  RequireConvertible(out_rate, host_rate, "RawAudioConverterEngine: Invalid NNF output frequency");
   format_ = {.sample_rate = static_cast<std::uint32_t>(host_rate),
              .channels = std::max<std::size_t>(attributes.channels, 1)};
   source_.emplace(format_, in_rate);
@@ -111,15 +115,28 @@ RawAudioConverterEngine::~RawAudioConverterEngine() {
 
 AudioFrame RawAudioConverterEngine::ProcessFrame(const AudioFrame& frame) {
   const std::lock_guard lock(mutex_);
-  try {
-    converter_->ProcessSamples(true, source_->Convert(frame));
-    const std::span<float> converted = sink_->Room(frame.frame_count);
-    if (!converted.empty() && converter_->GetProcessedSamples(true, converted)) return sink_->Frame();
-  } catch (const std::exception& error) {
-    // Once, since the next frames will fail too and this is the audio thread.
-    if (!std::exchange(failed_, true)) Log().error("RawAudioConverterEngine::ProcessFrame {}", error.what());
-  }
-  return sink_->Silence(frame.frame_count);
+  const std::optional<AudioFrame> converted =
+      ProcessRawInSamples(frame) ? ProcessRawOutSamples(frame.frame_count) : std::nullopt;
+  return converted ? *converted : sink_->Silence(frame.frame_count);
+}
+
+bool RawAudioConverterEngine::ProcessRawInSamples(const AudioFrame& frame) try {
+  converter_->ProcessSamples(true, source_->Convert(frame));
+  return true;
+} catch (const std::exception& error) {
+  if (!std::exchange(input_failed_, true))
+    Log().error("RawAudioConverterEngine::ProcessRawInSamples {}", error.what());
+  return false;
+}
+
+std::optional<AudioFrame> RawAudioConverterEngine::ProcessRawOutSamples(std::size_t frame_count) try {
+  const std::span<float> room = sink_->Room(frame_count);
+  if (room.empty() || !converter_->GetProcessedSamples(true, room)) return std::nullopt;
+  return sink_->Frame();
+} catch (const std::exception& error) {
+  if (!std::exchange(output_failed_, true))
+    Log().error("RawAudioConverterEngine::ProcessRawOutSamples {}", error.what());
+  return std::nullopt;
 }
 
 }  // namespace talvo

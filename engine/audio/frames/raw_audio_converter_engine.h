@@ -12,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "audio/frames/audio_processor_attributes.h"
 #include "audio/frames/raw_audio_stream.h"
@@ -24,7 +25,7 @@ class RawAudioConverterEngine {
  public:
   using ConverterFactory = std::function<decltype(GetVoiceConverter)>;
 
-  // Throws when there is no model for these attributes or it can't be loaded.
+  // Throws when there is no model for these attributes or it can't be loaded or used at the host's rate.
   RawAudioConverterEngine(const InitParamsBase& params, const AudioProcessorAttributes& attributes,
                           const ConverterFactory& make_converter = GetVoiceConverter);
   // Waits for a frame that is being converted.
@@ -40,6 +41,8 @@ class RawAudioConverterEngine {
 
  private:
   void ConnectReports(const AudioProcessorAttributes& attributes);
+  bool ProcessRawInSamples(const AudioFrame& frame);
+  std::optional<AudioFrame> ProcessRawOutSamples(std::size_t frame_count);
 
   std::mutex mutex_;
   const std::shared_ptr<std::atomic<PipelineState>> pipeline_state_;  // also written after the engine's end
@@ -47,7 +50,9 @@ class RawAudioConverterEngine {
   FrameFormat format_;
   std::optional<RawAudioSource> source_;
   std::optional<RawAudioSink> sink_;
-  bool failed_ = false;  // a frame was lost to an exception
+  // Each side logs only its first exception: the next frames will fail too, and this is the audio thread.
+  bool input_failed_ = false;
+  bool output_failed_ = false;
 };
 
 }  // namespace talvo

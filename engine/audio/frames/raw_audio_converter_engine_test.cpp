@@ -2,6 +2,7 @@
 #include "audio/frames/raw_audio_converter_engine.h"
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -9,6 +10,7 @@
 #include <thread>
 
 #include "audio/converter/passthrough_converter.h"
+#include "support/engine_log.h"
 #include "support/event.h"
 #include "support/thread_cost.h"
 
@@ -96,6 +98,49 @@ TEST(RawAudioConverterEngine, NeitherAllocatesNorWaits) {
 
 TEST(RawAudioConverterEngine, TakesTheModelsRateWhenTheHostNamesNone) {
   EXPECT_EQ(MakeEngine(0, 1)->GetFrameRate(), kModelRate);
+}
+
+// Has the rates that the test wants, and throws where the test wants.
+struct FaultyConverter final : IVoiceConverterBase {
+  FaultyConverter(int in_rate, int out_rate) : in_rate(in_rate), out_rate(out_rate) {}
+  void LoadUnifiedModel(const ModelLoadConfig&) override {}
+  void UnloadModel() override {}
+  void ProcessSamples(bool, std::span<const float>) override {
+    if (input_fails) throw std::runtime_error("deaf");
+  }
+  bool GetProcessedSamples(bool, std::span<float>) override { throw std::runtime_error("mute"); }
+  int GetInputFrequency() override { return in_rate; }
+  int GetOutputFrequency() override { return out_rate; }
+  InferenceType GetConverterType() const override { return InferenceType::Local; }
+
+  const int in_rate, out_rate;
+  bool input_fails = false;
+};
+
+TEST(RawAudioConverterEngine, CantBeMadeWithAConverterWithoutRates) {
+  const support::EngineLog log;
+  EXPECT_THROW(MakeEngine(8000, 1, std::make_unique<FaultyConverter>(kModelRate, 0)), std::runtime_error);
+  EXPECT_THAT(log.Text(),
+              testing::EndsWith("error: RawAudioConverterEngine: Invalid NNF output frequency\n"));
+  EXPECT_THROW(MakeEngine(8000, 1, std::make_unique<FaultyConverter>(0, kModelRate)), std::runtime_error);
+  EXPECT_THAT(log.Text(), testing::EndsWith("error: RawAudioConverterEngine: Invalid NNF input frequency\n"));
+}
+
+TEST(RawAudioConverterEngine, GivesSilenceForWhatAConverterThrowsAndLogsEachSideOnce) {
+  auto owned = std::make_unique<FaultyConverter>(kModelRate, kModelRate);
+  FaultyConverter& converter = *owned;
+  const auto engine = MakeEngine(kModelRate, 1, std::move(owned));
+  const support::EngineLog log;
+  Tone tone(kModelRate, 1);
+  for (const bool input_fails : {true, true, false, false}) {
+    converter.input_fails = input_fails;
+    const AudioFrame frame = engine->ProcessFrame(tone.Next(160));
+    EXPECT_EQ(frame.frame_count, 0U);
+    EXPECT_THAT(std::vector(frame.samples, frame.samples + 160), testing::Each(0));
+  }
+  EXPECT_EQ(log.Text(),
+            "error: RawAudioConverterEngine::ProcessRawInSamples deaf\n"
+            "error: RawAudioConverterEngine::ProcessRawOutSamples mute\n");
 }
 
 // Holds a frame until the test lets it go.
