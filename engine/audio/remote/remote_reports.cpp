@@ -2,6 +2,7 @@
 #include "audio/remote/remote_reports.h"
 
 #include <nlohmann/json.hpp>
+#include <type_traits>
 #include <typeinfo>
 
 #include "common/log.h"
@@ -60,8 +61,10 @@ void RemoteReports::Report(const char* kind, Callback ConverterCallbacks::*which
   try {
     callback(make_event(), device_);
   } catch (const std::exception& error) {
-    // Its text may quote what was said.
-    Log().error("VoiceConverterRemote: Exception in {} callback: {}", kind, typeid(error).name());
+    // What is thrown over a transcript may quote it.
+    constexpr bool kSpoken = std::is_same_v<Callback, decltype(ConverterCallbacks::transcript)>;
+    Log().error("VoiceConverterRemote: Exception in {} callback: {}", kind,
+                kSpoken ? typeid(error).name() : error.what());
   } catch (...) {
     Log().error("VoiceConverterRemote: Unknown exception in {} callback", kind);
   }

@@ -86,11 +86,13 @@ bool RemoteSDKWrapper::Initialize(const std::string& base_dir) {
 }
 
 bool RemoteSDKWrapper::IsInitialized() const {
-  return GetSDK() != nullptr;
+  const std::lock_guard lock(mutex_);
+  return sdk_ != nullptr;
 }
 
 std::shared_ptr<remote::IRemoteSDK> RemoteSDKWrapper::GetSDK() const {
   const std::lock_guard lock(mutex_);
+  if (!sdk_) Log().warn("RemoteSDKWrapper::GetSDK called but SDK not initialized");
   return sdk_;
 }
 

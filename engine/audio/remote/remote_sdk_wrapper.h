@@ -51,7 +51,7 @@ class RemoteSDKWrapper {
   // in the directory.
   bool Initialize(const std::string& base_dir);
   bool IsInitialized() const;
-  // Empty while the library isn't running.
+  // Empty, with a warning, while the library isn't running.
   std::shared_ptr<remote::IRemoteSDK> GetSDK() const;
   // Stops the library and forgets the user. Sessions that are still open can still be closed.
   void Cleanup();

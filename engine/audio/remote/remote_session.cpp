@@ -70,6 +70,23 @@ SessionRequest RequestVoice(const ModelLoadConfig& config, remote::AudioParams& 
   return SessionRequest::kReady;
 }
 
+// Runs in a destructor, so that what the library throws would end the host.
+void Close(remote::IRemoteSDK& client, const std::shared_ptr<remote::IAudioProcessor>& processor, bool last) {
+  const auto log_failure = [last](const auto& result) {
+    if (last) {
+      Log().error("VoiceConverterRemote: Failed to destroy audio processor, result: {}", result);
+    } else {
+      Log().warn("VoiceConverterRemote: Failed to destroy processor, result: {}", result);
+    }
+  };
+  Log().info("VoiceConverterRemote: Destroying audio processor");
+  try {
+    if (const int result = client.DestroyAudioProcessor(processor); result != 0) log_failure(result);
+  } catch (const std::exception& error) {
+    log_failure(error.what());
+  }
+}
+
 }  // namespace
 
 SessionRequest MakeSessionRequest(const ModelLoadConfig& config, int sample_rate,
@@ -105,10 +122,8 @@ std::unique_ptr<RemoteSession> RemoteSession::Open(remote::AudioParams request,
 }
 
 RemoteSession::~RemoteSession() {
-  const auto close = [client = std::move(client_), processor = std::move(processor_)] {
-    Log().info("VoiceConverterRemote: Destroying audio processor");
-    if (const int result = client->DestroyAudioProcessor(processor); result != 0)
-      Log().warn("VoiceConverterRemote: Failed to destroy processor, result: {}", result);
+  const auto close = [client = std::move(client_), processor = std::move(processor_), last = last_] {
+    Close(*client, processor, last);
   };
   // The library waits for its callbacks, and this may be one of them.
   if (RemoteReports::OnReportingThread()) {

@@ -32,6 +32,8 @@ class RemoteSession {
   RemoteSession& operator=(const RemoteSession&) = delete;
 
   remote::IAudioProcessor* operator->() const { return processor_.get(); }
+  // Its converter ends with it. A failure to close it is then logged as an error, not as a warning.
+  void MarkAsLast() { last_ = true; }
 
  private:
   RemoteSession(std::shared_ptr<remote::IRemoteSDK> client,
@@ -40,6 +42,7 @@ class RemoteSession {
 
   std::shared_ptr<remote::IRemoteSDK> client_;
   std::shared_ptr<remote::IAudioProcessor> processor_;
+  bool last_ = false;
 };
 
 }  // namespace talvo

@@ -18,6 +18,10 @@ std::unique_ptr<AudioCrossfadeMixer> MakeMixer(const ModelLoadConfig& config, in
       AudioCrossfadeMixerConfig{*config.language_config->crossfade, sample_rate});
 }
 
+bool ShouldDeferRemoteSession(const ModelLoadConfig& config) {
+  return config.synth_enabled && config.model_config && config.model_type != ModelType::LanguageTranslation;
+}
+
 }  // namespace
 
 VoiceConverterRemote::VoiceConverterRemote(DeviceType device, std::string base_dir, std::uint32_t sample_rate)
@@ -33,6 +37,7 @@ VoiceConverterRemote::VoiceConverterRemote(DeviceType device, std::string base_d
 VoiceConverterRemote::~VoiceConverterRemote() {
   {
     const std::lock_guard lock(session_mutex_);
+    if (session_) session_->MarkAsLast();
     ReplaceSession(nullptr);
   }
   reports_->SetCallbacks({});
@@ -50,8 +55,7 @@ void VoiceConverterRemote::LoadUnifiedModel(const ModelLoadConfig& config) {
   if (config.synth_enabled && !RemoteSDKWrapper::GetInstance().Initialize(base_dir_))
     throw std::runtime_error("VoiceConverterRemote: Failed to initialize RemoteSDK");
 
-  const bool waits_for_microphone =
-      config.synth_enabled && config.model_type != ModelType::LanguageTranslation;
+  const bool waits_for_microphone = ShouldDeferRemoteSession(config);
   {
     const std::lock_guard lock(session_mutex_);
     ReplaceSession(nullptr);

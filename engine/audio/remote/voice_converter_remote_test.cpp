@@ -9,6 +9,7 @@
 
 #include "audio/remote/remote_sdk_wrapper.h"
 #include "ostrell/test_hooks.h"
+#include "support/engine_log.h"
 #include "support/event.h"
 #include "support/received.h"
 
@@ -18,6 +19,8 @@ namespace {
 using remote::ProcessorState;
 using ::testing::Each;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::Pair;
 using ::testing::UnorderedElementsAre;
 
@@ -129,6 +132,7 @@ TEST_F(VoiceConverterRemoteTest, TellsTheServersWhatATranslationNeeds) {
 TEST_F(VoiceConverterRemoteTest, ReportsASessionThatCannotOpen) {
   remote::test::RefuseNextSession();
   EXPECT_THROW(converter_.LoadUnifiedModel(Translation(DeviceType::Speaker)), std::runtime_error);
+  EXPECT_THROW(converter_.LoadUnifiedModel({.synth_enabled = true}), std::runtime_error);  // without a model
 
   converter_.SetTalvoMicStatus(true);
   remote::test::RefuseNextSession();
@@ -175,6 +179,19 @@ TEST_F(VoiceConverterRemoteTest, PassesReportsOn) {
   EXPECT_THAT(states_.Await(5),
               ElementsAre(PipelineState::TRYING, PipelineState::RUNNING, PipelineState::NOT_RUNNING,
                           PipelineState::NOT_RUNNING, PipelineState::UNKNOWN));
+}
+
+TEST(RemoteReports, LogWhyAReportWasDroppedButNotWhatWasSaid) {
+  const support::EngineLog log;
+  RemoteReports reports(DeviceType::Speaker);
+  reports.SetCallbacks(
+      {.transcript = [](const std::string& text, DeviceType) { throw std::runtime_error(text); },
+       .language_route = [](const LanguageRouteData&, DeviceType) {}});
+  reports.OnTranscript("my name is john");
+  reports.OnLanguageRoute("{}");
+  EXPECT_THAT(log.Text(), HasSubstr("error: VoiceConverterRemote: Exception in transcript callback: "));
+  EXPECT_THAT(log.Text(), Not(HasSubstr("john")));
+  EXPECT_THAT(log.Text(), HasSubstr("key 'language_route_chosen' not found"));
 }
 
 TEST_F(VoiceConverterRemoteTest, LaysTheTranslationOverTheVoice) {
