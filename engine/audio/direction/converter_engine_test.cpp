@@ -9,6 +9,7 @@
 
 #include "audio/dump/audio_dump_manager.h"
 #include "audio/dump/wav_handler.h"
+#include "common/strings.h"
 #include "mirvane/mirvane.h"
 #include "models/spoken_words.h"
 #include "models/test_models.h"
@@ -170,6 +171,7 @@ TEST_F(Engine, SpeechIntelligenceHearsEachDirectionAtTheModelsRate) {
   speak(mic_, test::Speech("hello hello", 48000), 960);
   speak(speaker_, test::Speech("thank you"), 320);
   controller.SetQSIContext("");
+  ASSERT_TRUE(controller.WaitForDrain(std::chrono::seconds(60)));  // or the turns are held for context
   EXPECT_THAT(said.Await(2), UnorderedElementsAre("outbound: hello hello", "inbound: thank you"));
 }
 
@@ -188,7 +190,10 @@ TEST_F(Engine, TheDeviceCallbacksNeitherAllocateNorLog) {
   }
   EXPECT_EQ(cost.Allocations(), 0);
   mic_.UnloadModel();  // ends the one other thread that may log
-  EXPECT_THAT(log.Text(), StartsWith("info: ConverterEngine::UnloadModel"));
+  auto lines = Split(log.Text(), '\n');
+  // On a busy machine the worker tells that the model was slow.
+  std::erase_if(lines, [](const auto& line) { return line.starts_with("info: PerfMonitor"); });
+  EXPECT_EQ(lines.at(0), "info: ConverterEngine::UnloadModel");
 }
 
 TEST_F(Engine, EachStageIsDumpedAsItIsThere) {
