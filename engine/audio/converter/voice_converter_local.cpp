@@ -121,6 +121,12 @@ void VoiceConverterLocal::UnloadModel() {
     Log().error("VoiceConverterLocal::UnloadModel failed: {}", nn::to_string(result.error()));
 }
 
+bool VoiceConverterLocal::UpdateLanguageConfig(const LanguageTranslationConfig&) {
+  Log().warn(
+      "VoiceConverterLocal::UpdateLanguageConfig: Language Translation not supported for local inference");
+  return false;
+}
+
 // The model refuses longer ones, and would take the original for the converted sound.
 void VoiceConverterLocal::SetLongestBlock(std::size_t size) {
   const auto limit = std::min<std::size_t>(size, std::numeric_limits<std::uint16_t>::max());

@@ -45,6 +45,8 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   InferenceType GetConverterType() const override { return InferenceType::Local; }
   // Counts the blocks for which the model took longer than they last.
   std::uint32_t GetDropCountAndReset() override { return monitor_.GetDropCountAndReset(); }
+  // Always false, with a warning.
+  bool UpdateLanguageConfig(const LanguageTranslationConfig& config) override;
 
  private:
   void LoadModel(const ModelLoadConfig::ModelConfig& config, int block_ms);

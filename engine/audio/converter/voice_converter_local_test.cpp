@@ -7,6 +7,7 @@
 
 #include <chrono>
 
+#include "catalogue/model_config.h"
 #include "models/test_models.h"
 #include "support/event.h"
 #include "support/one_core.h"
@@ -22,7 +23,10 @@ struct FakeModel final : nn::IVoiceConverter {
     return LoadUnifiedModel(path, key, nullptr, nullptr);
   }
   nn::Result<void> LoadUnifiedModel(const std::string&, const std::string& key,
-                                    const nn::SpeakerEmbeddingInfo*, const nn::LoadModelOptions*) override {
+                                    const nn::SpeakerEmbeddingInfo* speaker,
+                                    const nn::LoadModelOptions* options) override {
+    speaker_id = speaker ? std::optional(std::get<int>(speaker->speaker)) : std::nullopt;
+    load_options = options ? std::optional(*options) : std::nullopt;
     if (key == "missing") return nn::ErrorCode::MODEL_KEY_NOT_FOUND;
     return {};
   }
@@ -45,6 +49,9 @@ struct FakeModel final : nn::IVoiceConverter {
   std::uint32_t in_rate = 16000, out_rate = 16000;
   std::size_t longest = 800;
   std::function<void()> before_block;
+  // Of the last load.
+  std::optional<int> speaker_id;
+  std::optional<nn::LoadModelOptions> load_options;
 };
 
 struct Fixture {
@@ -80,9 +87,9 @@ struct Fixture {
 struct VoiceConverterLocalTest : ::testing::Test, Fixture {};
 
 // The audio thread's time may run out during a push, the more often the busier the machine is. A worker that
-// takes the core when it is woken interrupts them all.
+// takes the core when it is woken interrupts them all, in every round.
 TEST_F(VoiceConverterLocalTest, TheWorkerLetsThePushEndWhenThereIsNoOtherCore) {
-  constexpr int kPushes = 100;
+  constexpr int kPushes = 100, kTooMany = kPushes * 4 / 5;
   const support::OneCore one_core;
   std::atomic<bool> pushing = false;
   std::atomic<int> interruptions = 0;
@@ -92,19 +99,43 @@ TEST_F(VoiceConverterLocalTest, TheWorkerLetsThePushEndWhenThereIsNoOtherCore) {
     converted.Add(true);
   };
   Load(20);
-  for (int i = 0; i < kPushes; ++i) {
-    const auto end_of_own_work = std::chrono::steady_clock::now() + std::chrono::milliseconds(1);
-    while (std::chrono::steady_clock::now() < end_of_own_work) continue;
-    pushing = true;
-    Push(320);
-    pushing = false;
-    if (!converted.AwaitValue(true, i + 1)) {
-      ADD_FAILURE() << "no block was converted";
-      break;
+  const auto interruptions_of_a_round = [&] {
+    interruptions = 0;
+    converted.Clear();
+    for (int i = 0; i < kPushes && !HasFailure(); ++i) {
+      const auto end_of_own_work = std::chrono::steady_clock::now() + std::chrono::milliseconds(1);
+      while (std::chrono::steady_clock::now() < end_of_own_work) continue;
+      pushing = true;
+      Push(320);
+      pushing = false;
+      EXPECT_TRUE(converted.AwaitValue(true, i + 1)) << "no block was converted";
     }
-  }
+    return interruptions.load();
+  };
+  int last = kPushes;
+  for (int round = 0; round < 5 && last >= kTooMany; ++round) last = interruptions_of_a_round();
   converter.UnloadModel();
-  EXPECT_LT(interruptions, kPushes * 4 / 5);
+  EXPECT_LT(last, kTooMany);
+}
+
+TEST_F(VoiceConverterLocalTest, LoadsWithTheOverridesOrElseWithAValidSpeaker) {
+  const auto load = [&](nn::SpeakerEmbeddingInfo speaker, const ModelConfigOverrides* overrides) {
+    converter.LoadUnifiedModel(ModelLoadConfig::ForModel(
+        DeviceType::Microphone, ModelType::AccentTranslation, 20, true,
+        {.file = test::TestModel("no_wishes.hdf5"), .speaker_info = &speaker, .overrides = overrides}));
+  };
+  ModelConfigOverrides overrides;
+  overrides.provider = Provider::OV;
+  overrides.num_threads = 3;
+  overrides.speaker_id = 7;
+  load({.speaker = 4, .valid = true}, &overrides);
+  EXPECT_EQ(model.speaker_id, 7);
+  EXPECT_THAT(model.load_options, testing::Optional(testing::FieldsAre(nn::ExecutionProvider::OPENVINO, 3)));
+  load({.speaker = 4, .valid = true}, nullptr);
+  EXPECT_EQ(model.speaker_id, 4);
+  EXPECT_FALSE(model.load_options);
+  load({.speaker = -1}, nullptr);
+  EXPECT_FALSE(model.speaker_id);
 }
 
 TEST_F(VoiceConverterLocalTest, ConvertsWholeBlocks) {
