@@ -24,6 +24,7 @@ struct StreamParams {
   // Runs on the element's thread for every block. A source gives `input`, with its channels interleaved. A
   // sink gives `output` to be filled with mono sound, and plays silence when the result is false.
   std::function<bool(std::span<const float> input, std::span<float> output)> callback;
+  bool reserved = false;  // always false; no element reads it
 };
 
 // Hears what a sink plays, in mono, on the sink's thread.

@@ -1,4 +1,4 @@
-// A platform without sound devices, which Linux is so far. Every factory of this folder is here; a platform
+// A platform without sound devices, such as Linux. Every factory of this folder is here; a platform
 // that has devices brings its own file in place of this one.
 #include "audio/devices/audio_element.h"
 #include "audio/devices/device_lookup.h"

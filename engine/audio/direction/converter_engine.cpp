@@ -59,7 +59,10 @@ void ConverterEngine::Initialize(std::string models_dir, std::string logs_dir, i
 
 void ConverterEngine::SetCallbacks(const ConverterCallbacks& callbacks) {
   Log().info("ConverterEngine::SetCallbacks");
-  if (!local_) Log().warn("ConverterEngine::SetCallbacks: No processors initialized");
+  if (!local_ && callbacks.pipeline_state)
+    Log().warn("ConverterEngine::RegisterPipelineStateCallback: No processors initialized");
+  if (!local_ && callbacks.transcript)
+    Log().warn("ConverterEngine::RegisterTranscriptCallback: No processors initialized");
   if (remote_) remote_->SetCallbacks(callbacks);  // the others report nothing
 }
 

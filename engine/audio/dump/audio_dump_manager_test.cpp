@@ -79,6 +79,15 @@ TEST_F(Dumps, BetweenRecordingsSoundCostsNothingAndIsNotKept) {
   EXPECT_THAT(Files(), IsEmpty());
 }
 
+TEST_F(Dumps, AManagerThatIsNotEnabledRecordsNothingThoughItWasBefore) {
+  dumps_.Shutdown();
+  dumps_.Initialize(directory_.path(), false);
+  dumps_.StartAll();
+  Dump({1});
+  dumps_.StopAll();
+  EXPECT_THAT(Files(), IsEmpty());
+}
+
 TEST_F(Dumps, NoRecordingOverwritesOrCutsOffAnother) {
   dumps_.StartAll();
   Dump({1});

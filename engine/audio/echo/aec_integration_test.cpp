@@ -71,6 +71,17 @@ TEST_F(Integration, CancelsWithTheNewestOfWhatWasPlayed) {
   EXPECT_EQ(Process({1, 2}), kUnchanged);
 }
 
+TEST_F(Integration, DoesNotAllocateAfterTheFirstBlock) {
+  aec_.SetAlgorithm(AEC3);
+  Process({1, 2});
+  Samples block = kUnchanged;
+  const support::ThreadCost cost;
+  reference_->ring.Push(kUnchanged);
+  aec_.Process(block, block);
+  EXPECT_EQ(cost.Allocations(), 0);
+  EXPECT_THAT(block, Each(0));
+}
+
 TEST_F(Integration, BuildsACancellerOnlyForAChange) {
   aec_.SetLevel(AecLevel::Balanced);
   EXPECT_TRUE(aec_.SetAlgorithm(AEC3));

@@ -99,8 +99,7 @@ float TalvoAGCProcessor::getClippingLimitForHeadset(float baseline) const {
   const float limit = calculateDynamicClippingLimit(baseline);
   Log().trace(
       "getClippingLimitForHeadset: HEADSET SENSITIVITY DETECTED: {:.1f}dB baseline -> Using {:.1f}dB "
-      "clipping "
-      "limit ({})",
+      "clipping limit ({})",
       baseline, limit, static_cast<int>(headset_type_));
   return limit;
 }

@@ -27,7 +27,7 @@ class TalvoAGCProcessor final : public IAGCProcessor {
 
  private:
   // The numbers from 0 to 2 are for headsets that need a gentle reduction of loud speech. No platform tells
-  // headsets apart yet.
+  // headsets apart.
   enum class HeadsetType : std::int32_t { LastSensitive = 2, Unknown = 10 };
   enum class Intensity { Shouting = 0, Loud = 1, Normal = 2, Quiet = 3 };
 

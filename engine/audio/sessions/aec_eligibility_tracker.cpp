@@ -13,7 +13,7 @@ void AecEligibilityTracker::SetEligibilityNotify(EligibilityCallback callback) {
   if (callback_) callback_(eligible_);
 }
 
-void AecEligibilityTracker::OnSessionEvent(const AudioSessionDetails&) {
+void AecEligibilityTracker::Refresh() {
   const bool eligible = ComputeEligibility();
   if (eligible == eligible_) return;
   eligible_ = eligible;

@@ -20,7 +20,8 @@ class AecEligibilityTracker final : public ISessionEventsHandler {
   void SetEligibilityNotify(EligibilityCallback callback);
 
  private:
-  void OnSessionEvent(const AudioSessionDetails& changed) override;
+  void OnSessionEvent(const AudioSessionDetails&) override { Refresh(); }
+  void Refresh();
   bool ComputeEligibility() const;
 
   EligibilityCallback callback_;
