@@ -42,7 +42,7 @@ bool validate_path_within_dirs(const std::filesystem::path& path,
 
 // Makes missing parents too. True when it made anything.
 bool create_dir(const std::string& path);
-// True when there is a directory afterwards, whoever made it. Other users can't write into a new one.
+// True when there is a directory afterwards, whoever made it. The host's umask decides who may use a new one.
 bool safe_create_dir(const std::filesystem::path& path);
 bool safe_rename_file(const std::string& from, const std::string& to);
 // Takes a directory away with all that is in it. False when there was nothing.

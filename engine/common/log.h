@@ -10,8 +10,8 @@
 
 namespace talvo {
 
-// Any thread may use it, until the very end of the process. It passes on the lines of every level: the sink decides. So
-// even a debug line is formatted and takes a lock, and has no place on the audio path.
+// Any thread may use it, until the very end of the process. It passes on the lines of every level: the sink
+// decides. So even a debug line is formatted and takes a lock, and has no place on the audio path.
 spdlog::logger& Log();
 
 // Takes the lines from now on. Without a sink they go to standard error if they are warnings or worse:

@@ -19,7 +19,7 @@ class ProxyManager {
   // The candidates are tried in their order.
   explicit ProxyManager(std::vector<std::string> candidates) : candidates_(std::move(candidates)) {}
 
-  // The one of this process. Nobody names candidates yet, so it finds no proxy, and HTTP clients follow the
+  // The one of this process. It has no candidates, so it finds no proxy, and HTTP clients follow the
   // environment's settings.
   static ProxyManager& instance();
 

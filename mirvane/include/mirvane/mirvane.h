@@ -288,7 +288,7 @@ MIRVANE_API Result<std::string> GetFileMetadata(const std::string& path);
 // call in a process counts.
 MIRVANE_API void SetLogsDir(const std::string& directory);
 
-// Null while there is no logger.
+// "inference", or an empty text if the first call comes before any model object and before SetLogsDir.
 MIRVANE_API const char* Mirvane_GetLoggerName();
 
 }  // namespace talvo::nn

@@ -39,7 +39,7 @@ class PreLoginService {
   using Result = TelemetryTrait::Result;
   using Payload = json::Members<std::string>;
 
-  // Nothing tells the two ids yet; the service wants their keys all the same.
+  // The two ids stay empty; the event service wants their keys all the same.
   struct UserContext {
     std::string user_id;
     std::string group_id;

@@ -15,6 +15,8 @@
 // an error. Redirects are followed, but tokens and the caller's own headers stay with the first server, and
 // none leads from TLS to an address without it.
 //
+// Once the process exits, requests under TLS end as if they had been stopped (tls_guard.h).
+//
 // The log gets the address without its query, and the body of a failed reply without what it repeats of the
 // request. It never gets a successful one.
 #pragma once
