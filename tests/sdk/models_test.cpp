@@ -89,5 +89,22 @@ TEST_F(ModelsTest, AMissingFileIsDownloadedAndTakesThePlaceOfTheLastDownload) {
   EXPECT_THAT(FilesIn(host_.params.models_dir), UnorderedElementsAre(FileName("1.0"), FileName("2.0")));
 }
 
+TEST_F(ModelsTest, ADownloadGoesOnWhereAKilledProcessHasLeftIt) {
+  const std::string file = host_.params.dyn_models_dir + "/" + FileName("3.0");
+  support::write_file(file + ".tmp", model_.substr(0, 1000));
+  Choose("3.0");
+  auto sdk = host_.CreateSdk();
+  ASSERT_TRUE(sdk->ActivateUser("G1", "agent.one", false).result.success);
+  ASSERT_TRUE(statuses_.AwaitValue("3.0 ready"));
+  sdk.reset();
+
+  EXPECT_THAT(statuses_.All(), ElementsAre("3.0 not ready", "3.0 ready"));
+  const auto requests = host_.server.requests("GET /models/*");
+  ASSERT_EQ(requests.size(), 1);
+  EXPECT_EQ(requests[0].header("Range"), "bytes=1000-");
+  EXPECT_THAT(FilesIn(host_.params.dyn_models_dir), ElementsAre(FileName("3.0")));
+  EXPECT_TRUE(support::content_of(file) == model_);
+}
+
 }  // namespace
 }  // namespace talvo

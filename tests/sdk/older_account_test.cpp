@@ -7,6 +7,7 @@
 #include "host.h"
 #include "support/event.h"
 #include "support/files.h"
+#include "support/received.h"
 
 namespace talvo {
 namespace {
@@ -51,11 +52,14 @@ TEST_F(OlderAccountTest, TakesTheLoginThatTheCurrentServiceDoesNotKnow) {
 TEST_F(OlderAccountTest, GetsProcessorsOfItsProductAndItsModelsAndComesBackInTheNextSdk) {
   const std::string model = support::content_of(test::PackagedModels() + "/OB-NC1.0.ONNX.hdf5");
   workspace_.models["ncOut"] = {"OB-NC1.1.ONNX.hdf5", model};
+  workspace_.app["version"] = "3.0.0";
   workspace_.serve(host_.server);
   support::Event downloaded;
   host_.params.events.model_ready_notify = [&](const std::vector<ModelReadyStatus>& models) {
     if (!models.empty() && models[0].model_version == "1.1" && models[0].is_ready) downloaded.set();
   };
+  support::Received<std::string> offers;
+  host_.params.events.auto_update_notify = [&](const AutoUpdateEventData& app) { offers.Add(app.version); };
   auto sdk = host_.CreateSdk();
   ASSERT_TRUE(sdk->ActivateUser("42", "7", false).result.success);
 
@@ -65,9 +69,11 @@ TEST_F(OlderAccountTest, GetsProcessorsOfItsProductAndItsModelsAndComesBackInThe
   EXPECT_FALSE(sdk->CreateAudioProcessor(attributes));
   EXPECT_THAT(host_.server.lines("*/get-entitled-models"), testing::IsEmpty());
   ASSERT_TRUE(downloaded.wait());
+  EXPECT_TRUE(offers.AwaitValue("3.0.0"));
   host_.server.wait_for("POST /v2/track");
 
   sdk.reset();
+  EXPECT_THAT(host_.server.lines("PATCH */logout"), testing::IsEmpty());
   sdk = host_.CreateSdk();
   ASSERT_TRUE(sdk->CachedActivateUser().result.success);
   EXPECT_EQ(json::parse(host_.server.wait_for("POST /api/agents/5/autologin").body)["models"]["ncOut"],
