@@ -91,6 +91,11 @@ void SpeechIntelligence::RunInitialization(const QsiRuntimeConfig& config) try {
   }
   PostQsiModelsReadiness(false);
   qsi_controller_.Initialize(config);
+  // Another SDK may have removed the PII file just now, and these transcripts leave the machine.
+  if (qsi_controller_.IsInitialized() && !qsi_controller_.HasPiiContext()) {
+    qsi_controller_.Deinitialize();
+    return HandleFailedInitialization("the PII model file has gone");
+  }
   if (!qsi_enabled_) {
     Log().info("EngineService::InitializeSpeechIntelligence: disabled during init, deinitializing QSI");
     qsi_controller_.Deinitialize();

@@ -96,6 +96,13 @@ TEST_F(Speech, IsNotReadyWithAFileThatDoesNotLoad) {
   EXPECT_EQ(Transcriber(), "STT1.0");
 }
 
+TEST_F(Speech, NeverTranscribesWithoutRedaction) {
+  while_loading_ = [this] { std::filesystem::remove(EngineBench::File(bench_.params.models_dir, "PII1.0")); };
+  SwitchOnWithAllModels();
+  EXPECT_EQ(Transcriber(), "");
+  EXPECT_THAT(readiness_.All(), ElementsAre(false));
+}
+
 TEST_F(Speech, IsNotReadyWhenItWasSwitchedOffDuringTheLoad) {
   // The load goes on only when the switch is off, which IsQsiReady() shows of a controller that works.
   SwitchOnWithAllModels();
