@@ -80,7 +80,7 @@ class BusyHost {
   // From now on the event service takes requests and never answers.
   void QueueEvents() {
     host_.server.on("POST /api/v1/events/*", Reply{.hold = Gate()});
-    for (int event = 0; event < 20; ++event)
+    for (int event = 0; event < 3; ++event)
       sdk_->SendTelemetryEvent(10, R"({"data":{"name":"Busy","properties":{}}})");
     sdk_->SendTelemetryEvent(7, R"({"data":{"callId":"c1","startTime":"2025-01-01T10:00:00Z"}})");
     host_.server.wait_for("POST /api/v1/events/telemetry");

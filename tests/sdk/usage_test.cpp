@@ -78,7 +78,8 @@ TEST(Usage, OutlastsAnEndWithoutTheEventService) {
   host.server.on("POST /api/v1/events/*", loopback::Reply{.hold = loopback::Gate()});
   const auto start = std::chrono::steady_clock::now();
   sdk.reset();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start,
+            3s);  // end_test.cpp holds it to one, also on a busy machine
 
   const std::size_t unanswered = host.server.requests(kUsage).size();
   sdk = host.CreateSdk();

@@ -1,5 +1,6 @@
 // A host that does everything wrong: calls every operation in any order, with garbage, on many threads and in
-// its callbacks at once, and lets go of the SDK and of its processors whenever it likes. It speaks in keypad tones.
+// its callbacks at once, and lets go of the SDK and of its processors whenever it likes. It speaks in
+// keypad tones, for the models of keypad.py.
 //
 //   support::Event ended;
 //   std::make_shared<WildHost>(params, ended)->Run(4, [&] { return calls++ < 600; });

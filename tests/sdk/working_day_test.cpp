@@ -46,8 +46,8 @@ const Reply kDown{.status = 503};
 class EventService {
  public:
   explicit EventService(const std::string& token) {
-    server.on("POST /api/v1/events/*", [this, token](const Request& request) {
-      if (!is_up) return kDown;
+    server_.on("POST /api/v1/events/*", [this, token](const Request& request) {
+      if (!is_up_) return kDown;
       if (!request.target.ends_with("/pre-login") && request.header("Authorization") != "Bearer " + token)
         return Reply{.status = 401};
       taken_.Add(request);
@@ -55,32 +55,26 @@ class EventService {
     });
   }
 
-  // In the order of their arrival.
-  std::vector<json> Taken(const std::string& kind) {
-    std::vector<json> events;
-    for (const Request& request : taken_.All()) {
-      if (request.target == "/api/v1/events/" + kind) events.push_back(json::parse(request.body));
-    }
-    return events;
-  }
+  const loopback::Server& Server() const { return server_; }
+  void ComeUp() { is_up_ = true; }
+  void GoDown() { is_up_ = false; }
 
-  // Of those that have such a member.
+  // One member of each event that has it, in the order of their arrival.
   std::vector<json> Taken(const std::string& kind, const std::string& pointer) {
     const json::json_pointer member(pointer);
     std::vector<json> values;
-    for (const json& event : Taken(kind)) {
-      if (event.contains(member)) values.push_back(event[member]);
+    for (const Request& request : taken_.All()) {
+      const json event = json::parse(request.body);
+      if (request.target == "/api/v1/events/" + kind && event.contains(member))
+        values.push_back(event[member]);
     }
     return values;
   }
 
-  std::atomic<bool> is_up = false;
-
  private:
+  std::atomic<bool> is_up_ = false;
   support::Received<Request> taken_;
-
- public:
-  loopback::Server server;  // last, since its threads use the others
+  loopback::Server server_;  // last, since its threads use the others
 };
 
 // The steps of the day, in their order.
@@ -94,7 +88,7 @@ class Day {
     services_.on("*", kDown);
 
     json addresses = json::parse(support::content_of(services_.services_file()));
-    addresses["events"] = events.server.url();
+    addresses["events"] = events_.Server().url();
     support::write_file(directory_.path() / "services.json", addresses.dump());
     setenv("TALVO_SERVICES", (directory_.path() / "services.json").c_str(), 1);
     setenv("TALVO_LOG", "trace", 1);
@@ -103,12 +97,12 @@ class Day {
 
   void StartDuringAnOutageAndLogIn() {
     StartHost();
-    events.server.wait_for("POST */pre-login");
+    events_.Server().wait_for("POST */pre-login");
     EXPECT_THAT(host_->ask("login " + kApiKey), StartsWith("failed"));
 
     account_.serve(services_);
     services_.on("GET /models/*", Reply{.body = model_, .cut_after = kCutAfter}, Reply{.body = model_});
-    events.is_up = true;
+    events_.ComeUp();
     ASSERT_EQ(host_->ask("login " + kApiKey), "done");
   }
 
@@ -125,7 +119,7 @@ class Day {
 
   void LogOutDuringAnOutageAndBeKilled() {
     AwaitEmptyTables();
-    events.is_up = false;
+    events_.GoDown();
     ASSERT_EQ(host_->ask("logout"), "done");
     EXPECT_EQ(host_->kill(), SIGKILL);
     EXPECT_THAT(Waiting(), IsSupersetOf({Key("endpoint_state_events"), Key("sdk_metrics_events")}));
@@ -133,7 +127,7 @@ class Day {
 
   // Gives the time that the SDK's end took.
   std::chrono::milliseconds StartAgainAndEnd() {
-    events.is_up = true;
+    events_.ComeUp();
     StartHost();
     EXPECT_EQ(host_->ask("login " + kApiKey), "done");
     AwaitEmptyTables();
@@ -142,6 +136,8 @@ class Day {
     EXPECT_THAT(services_.lines("GET /models/*"), SizeIs(2));
     return std::chrono::milliseconds(std::stoi(took));
   }
+
+  EventService& Events() { return events_; }
 
   std::map<std::string, std::size_t> Waiting() const { return WaitingEvents(storage_); }
 
@@ -188,11 +184,7 @@ class Day {
   const std::filesystem::path storage_ = directory_.path() / "storage";
   loopback::DemoAccount account_;
   loopback::Server services_;  // all but the event service
-
- public:
-  EventService events{token_};
-
- private:
+  EventService events_{token_};
   std::optional<support::ChildProcess> host_;
 };
 
@@ -226,10 +218,10 @@ TEST(WorkingDay, LosesNothingCountsNothingTwiceAndLogsNoSecret) {
     if (day->StartAgainAndEnd() < 700ms || day->Waiting().empty()) break;
   }
 
-  EXPECT_THAT(day->events.Taken("pre-login", "/eventType"),
+  EXPECT_THAT(day->Events().Taken("pre-login", "/eventType"),
               ElementsAre("application_started", "application_started", "application_exit"));
-  EXPECT_THAT(day->events.Taken("states", "/states/loggedInStatus"), ElementsAre(true, false, true, false));
-  EXPECT_THAT(Billed(day->events),
+  EXPECT_THAT(day->Events().Taken("states", "/states/loggedInStatus"), ElementsAre(true, false, true, false));
+  EXPECT_THAT(Billed(day->Events()),
               UnorderedElementsAre(Pair("noise_cancellation", 3), Pair("speech_intelligence", 3),
                                    Pair("speech_intelligence", 3)));
   EXPECT_THAT(day->Waiting(), IsEmpty());

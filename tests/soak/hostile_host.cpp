@@ -3,9 +3,9 @@
 //   ./dev build asan && build/asan/bin/talvo_hostile_host 120 1      # two minutes, with the seed 1
 //   TSAN_OPTIONS=suppressions=tests/thread_sanitizer.supp build/tsan/bin/talvo_hostile_host 120 1
 //
-// It prints how often each operation was called and how long it took at most, and in brackets how often each kind of callback came. When one takes too long, the
-// program says which, and aborts; under gdb that shows what all threads wait for. The sanitizers find the
-// rest.
+// It prints how often each operation was called and how long it took at most, and in brackets how often each
+// kind of callback came. When an operation takes too long, the program says which, and aborts; under gdb that
+// shows what all threads wait for. The sanitizers find the rest.
 #include <fmt/format.h>
 
 #include <algorithm>

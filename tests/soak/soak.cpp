@@ -1,4 +1,5 @@
-// A softphone's long day: two calls are converted and a third is transcribed, all in real time, while the user logs out and in again every minute.
+// A softphone's long day: two calls are converted and a third is transcribed, all in real time, while the user
+// logs out and in again every minute.
 //
 //   ./dev build && build/bin/talvo_soak 600      # ten minutes
 //
@@ -7,11 +8,12 @@
 //   gaps      interruptions of the sound, and frames that came back empty
 //   delay     from the microphone to the line; it must not grow
 //   late      the most that the host itself was behind, because the machine was busy
-//   turns     of the third call: typed, transcribed and redacted rightly, wrongly; some are held for their context
-//   memory, threads and descriptors of the process; they must not grow either
+//   turns     of the third call: typed, came back right, came back wrong; the last few are held for context
+//   memory, threads and descriptors of the process; they must not grow either, but a few descriptors come
+//             and go with the connections that are kept for the next request
 //
-// It ends with status 1 after a gap, a turn that is lost or wrong, or a failed login. Gaps on a machine that is short of time or memory say
-// little: look at "late", and run it again.
+// It ends with status 1 after a gap, a turn that is lost or wrong, or a failed login. Gaps on a machine that
+// is short of time or memory say little: look at "late", and run it again.
 #include <fmt/format.h>
 
 #include <algorithm>
