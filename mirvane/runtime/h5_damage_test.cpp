@@ -1,11 +1,15 @@
 // Files of every form that HDF5 writes, and damaged ones.
+#include <cstdlib>
 #include <filesystem>
 #include <numeric>
+#include <thread>
 
 #include <gmock/gmock.h>
 
 #include "models/test_models.h"
 #include "runtime/h5_utils.h"
+#include "support/files.h"
+#include "support/temporary_directory.h"
 
 namespace talvo::nn {
 namespace {
@@ -53,6 +57,16 @@ TEST(H5Structure, RefusesWhatHdf5WouldNotSurvive) {
       EXPECT_THAT([&] { Read(file.path()); }, testing::ThrowsMessage<std::runtime_error>(message))
           << file.path();
   }
+}
+
+TEST(QuietHdf5, LeavesNothingToComplainOfWhenTheProcessEnds) {
+  const support::TemporaryDirectory directory;
+  support::write_file(directory.path() / "empty.hdf5");
+  const auto program = [&] {
+    std::thread([&] { EXPECT_ANY_THROW(Read(directory.path() / "empty.hdf5")); }).join();
+    std::exit(0);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), testing::Not(testing::HasSubstr("HDF5: ")));
 }
 
 }  // namespace

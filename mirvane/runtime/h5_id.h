@@ -31,7 +31,10 @@ class QuietHdf5 {
     H5Eget_auto2(H5E_DEFAULT, &print_, &data_);
     H5Eset_auto2(H5E_DEFAULT, nullptr, nullptr);
   }
-  ~QuietHdf5() { H5Eset_auto2(H5E_DEFAULT, print_, data_); }
+  ~QuietHdf5() {
+    H5Eclear2(H5E_DEFAULT);  // HDF5 can't close at exit over what an ended thread has left there, and says so
+    H5Eset_auto2(H5E_DEFAULT, print_, data_);
+  }
   QuietHdf5(const QuietHdf5&) = delete;
   QuietHdf5& operator=(const QuietHdf5&) = delete;
 
