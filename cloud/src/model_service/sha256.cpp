@@ -42,9 +42,9 @@ Expected<std::string, UserError> sha256_of(const std::filesystem::path& path, co
     SHA256_Update(&context, block.data(), size);
   }
 
-  std::array<unsigned char, kDigestSize> digest{};
-  SHA256_Final(digest.data(), &context);
-  return std::string(digest.begin(), digest.end());
+  std::string digest(kDigestSize, '\0');
+  SHA256_Final(reinterpret_cast<unsigned char*>(digest.data()), &context);
+  return digest;
 }
 
 }  // namespace
