@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <exception>
 #include <functional>
-#include <regex>
+#include <optional>
+#include <string_view>
 #include <system_error>
 #include <utility>
 
@@ -14,6 +15,22 @@
 
 namespace talvo {
 namespace {
+
+// One to three numbers, with a dot between each two.
+bool IsVersion(std::string_view text) {
+  return text.find_first_not_of("0123456789.") == std::string_view::npos && !text.starts_with('.') &&
+         !text.ends_with('.') && text.find("..") == std::string_view::npos &&
+         std::ranges::count(text, '.') < 3;
+}
+
+// Of a name like "wav2identity1.5.hdf5", in which any character may stand for the last dot. None for others.
+std::optional<std::string> VersionOf(std::string_view name) {
+  constexpr std::string_view kStart = "wav2identity", kEnd = "hdf5";
+  constexpr std::size_t kAround = kStart.size() + 1 + kEnd.size();
+  if (name.size() <= kAround || !name.starts_with(kStart) || !name.ends_with(kEnd)) return std::nullopt;
+  const std::string_view version = name.substr(kStart.size(), name.size() - kAround);
+  return IsVersion(version) ? std::optional(std::string(version)) : std::nullopt;
+}
 
 void FoldToMono(std::vector<float>& samples) {
   Log().info("VoicePersonalisation::GetSpeakerEmbedding: Converting stereo to mono");
@@ -30,17 +47,15 @@ VoicePersonalisation::VoicePersonalisation(std::string models_dir) : models_dir_
 }
 
 void VoicePersonalisation::GatherModels() {
-  // A file name is short, so the regular expression can't go deep.
-  const std::regex pattern(R"(wav2identity([0-9]+(?:\.[0-9]+){0,2}).hdf5)");
   if (!fs::is_directory(models_dir_))
     Log().warn("Models directory does not exist or is not a directory: {}", models_dir_);
   std::error_code error;
   for (const std::filesystem::path& file : platform::FilesIn(fs::to_path(models_dir_), error)) {
     const std::string name = fs::path_to_string(file.filename());
-    std::smatch parts;
-    if (!std::regex_match(name, parts, pattern)) continue;
-    Log().debug("Found model: {} with version: {}", name, parts.str(1));
-    models_.push_back({name, Version(parts[1])});
+    const std::optional<std::string> version = VersionOf(name);
+    if (!version) continue;
+    Log().debug("Found model: {} with version: {}", name, *version);
+    models_.push_back({name, Version(*version)});
   }
   if (error)
     Log().error("Error while searching for models in directory {}: {}", models_dir_, error.message());
