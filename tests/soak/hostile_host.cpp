@@ -36,14 +36,15 @@ using namespace std::chrono_literals;
 constexpr int kThreads = 20;  // many, since most will wait for a reply
 
 // How long an operation may take. Logins and the like wait for several replies of the services, each for half
-// a minute at most, and what runs on the SDK thread waits for a login by API key there. The others wait for
-// nobody, but the machine may be busy and a sanitizer at work.
+// a minute at most, and what runs on the SDK thread waits for a login by API key there. The others wait for no
+// service, and so must take less than a request's time-out. But an end waits for the model loads and directory
+// scans that have begun, of all threads in turn, and the machine may be busy and a sanitizer at work.
 Clock::duration Patience(std::string_view operation) {
   constexpr std::string_view kWaitForServices[] = {
       "ActivateApiKey",     "ActivateUser",           "AutoActivateUser", "CreateAudioProcessor",
       "CachedActivateUser", "DeactivateUser",         "SubmitFeedback",   "GetModelVersions",
       "IsRemoteInference",  "StartSpeakerEnrollment", "take a call"};
-  return std::ranges::count(kWaitForServices, operation) > 0 ? 2min : 5s;
+  return std::ranges::count(kWaitForServices, operation) > 0 ? 2min : 20s;
 }
 
 // Knows every call under way, and the longest of each operation.
