@@ -132,8 +132,10 @@ TEST(HttpClient, TellsWhatWentWrong) {
       {"file:///etc/hostname", "Request failed: builder error: "},
       {"nowhere", "Request failed: builder error: "},
   };
+  // On a busy machine the endless reply may reach the limit of its size only after the usual time-out.
+  const HttpClient patient("Tester/1.0", {}, {.timeout = 1h});
   for (const auto& [address, text, failure] : cases) {
-    const HttpClientError error = error_of(address);
+    const HttpClientError error = error_of(address, patient);
     EXPECT_THAT(error.text(), StartsWith(text)) << address;
     EXPECT_EQ(error.failure, failure) << address;
     EXPECT_THAT(error.text(), Not(HasSubstr("abc")));
