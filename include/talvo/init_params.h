@@ -47,9 +47,9 @@ struct SdkEvents {
   std::function<void(const SpeechLatencyEventData&)> speech_latency_notify;
   // Models became ready for use, or ceased to be.
   std::function<void(const std::vector<ModelReadyStatus>&)> model_ready_notify;
-  // A model was loaded.
+  // A model was loaded for one of the SDK's own devices; an audio processor's is not told.
   std::function<void(const ModelLoadEventData&)> model_load_notify;
-  // Conversion was switched on or off in some direction.
+  // Meant for conversion that is switched on or off in some direction. This version never calls it.
   std::function<void(const SynthesisStateEventData&)> synthesis_state_notify;
 };
 

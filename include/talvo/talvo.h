@@ -431,9 +431,9 @@ typedef struct talvo_sdk_events {
   void (*speech_latency_notify)(const talvo_speech_latency_event_data* latency, void* user_data);
   /* Models became ready for use, or ceased to be. */
   void (*model_ready_notify)(const talvo_model_ready_status* models, size_t count, void* user_data);
-  /* A model was loaded. */
+  /* A model was loaded for one of the SDK's own devices; an audio processor's is not told. */
   void (*model_load_notify)(const talvo_model_load_event_data* load, void* user_data);
-  /* Conversion was switched on or off in some direction. */
+  /* Meant for conversion that is switched on or off in some direction. This version never calls it. */
   void (*synthesis_state_notify)(const talvo_synthesis_state_event_data* state, void* user_data);
 } talvo_sdk_events;
 
@@ -557,7 +557,7 @@ typedef struct talvo_audio_attributes {
    the call has ten words, or until no speech has begun for 8 s. Destroy the processor to get the last
    turns. */
 typedef struct talvo_asr_attributes {
-  bool redaction; /* also give the text without personal data; "[REDACTED]" where that fails */
+  bool redaction;               /* also give the text without personal data; "[REDACTED]" where that fails */
   talvo_text_callback callback; /* always to be set */
   void* user_data;
 } talvo_asr_attributes;
