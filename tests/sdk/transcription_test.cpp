@@ -79,7 +79,7 @@ class TranscriptionTest : public testing::Test {
 
   // Ends the SDK first. A process keeps the log of its first SDK, so there is one to read only when the test
   // runs alone, as ctest has it.
-  void ExpectLogs(const testing::Matcher<std::string>& expected) {
+  void ExpectLogs(const auto& expected) {
     sdk_.reset();
     if (testing::UnitTest::GetInstance()->test_to_run_count() > 1) return;
     std::string text;

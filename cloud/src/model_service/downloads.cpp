@@ -62,16 +62,17 @@ download::Check digest_check(const ModelInfo& model) {
 
 download::DownloadItem download_item(const ModelInfo& model) {
   const std::string id = short_code(model);
-  return {
+  download::DownloadItem item{
       .download_url = *model.download_url,
       .destination_path = *model.destination_path,
-      .check = digest_check(model),
       .id = id,
       .queue_key = id + (model.is_outbound ? " outbound" : " inbound"),  // some codes serve both directions
       .version = model.model_version,
       .priority = priority(model.model_type),
       .subject = model,
   };
+  item.check = digest_check(model);
+  return item;
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "directory/directory.h"
 #include "types/model_file_name.h"
 #include "utils/download/partial_file.h"

@@ -1,6 +1,7 @@
 // What the service reads from two real directories, and what it downloads into one of them.
 #include "model_service/model_service.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <openssl/crypto.h>

@@ -48,7 +48,8 @@ Samples Echo(const Samples& played, std::size_t delay) {
 // By how many decibels the last `length` samples have become quieter.
 double Loss(std::span<const float> before, std::span<const float> after, std::size_t length) {
   const auto energy = [&](std::span<const float> sound) {
-    return std::inner_product(sound.end() - length, sound.end(), sound.end() - length, 1e-12);
+    const std::span<const float> last = sound.last(length);
+    return std::inner_product(last.begin(), last.end(), last.begin(), 1e-12);
   };
   return 10 * std::log10(energy(before) / energy(after));
 }
@@ -99,7 +100,8 @@ TEST(Aec3, LetsAVoiceThroughAtEveryRateAndLevel) {
                                     {32000, AecLevel::Balanced},
                                     {48000, AecLevel::Conversational}}) {
     Samples voice(rate);
-    for (int i = 0; i < rate; ++i) voice[i] = 0.2F * std::sin(3000.0F * static_cast<float>(i) / rate);
+    for (int i = 0; i < rate; ++i)
+      voice[i] = 0.2F * std::sin(3000.0F * static_cast<float>(i) / static_cast<float>(rate));
     Samples cleaned = voice, linear(rate);
     Aec3Processor processor(rate, 1, level);
     for (int i = 0; i < rate; i += rate / 50) {

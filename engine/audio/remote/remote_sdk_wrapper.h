@@ -76,7 +76,7 @@ class RemoteSDKWrapper {
  private:
   RemoteSDKWrapper() = default;
 
-  const RemoteInferenceConfig config_;
+  const RemoteInferenceConfig config_{};
   std::atomic<bool> config_loaded_ = false;
   std::mutex start_mutex_;    // held while the library starts or stops
   mutable std::mutex mutex_;  // held for moments only; guards all that follows

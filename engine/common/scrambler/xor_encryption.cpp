@@ -23,7 +23,8 @@ static_assert(kKeyConstant.size() == 19);
 std::string Xor(std::string_view data, std::string_view key) {
   if (data.empty()) throw std::invalid_argument("Data cannot be empty");
   std::string result(data);
-  for (std::size_t i = 0; i < result.size(); ++i) result[i] ^= key[i % key.size()];
+  for (std::size_t i = 0; i < result.size(); ++i)
+    result[i] = static_cast<char>(result[i] ^ key[i % key.size()]);
   return result;
 }
 

@@ -1,5 +1,6 @@
 #include "pipeline/stages/eoc_processor.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "support/fake_speech_models.h"

@@ -160,7 +160,7 @@ TEST_F(PiiContextTest, PrefersAnEarlierRedactionThatHidesMoreNumbers) {
                                                  {"[X] 2222 33", "[Y] [Y] 33", "[Y] [Y] 33"}}) {
     auto answers = std::make_shared<std::vector<std::string>>(std::vector<std::string>{later, earlier});
     Model([answers](const std::string&) {
-      const std::string answer = "card|" + answers->back();
+      std::string answer = "card|" + answers->back();
       answers->pop_back();
       return answer;
     });

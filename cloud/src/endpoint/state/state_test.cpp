@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -58,10 +59,10 @@ const std::vector<std::string> kMembers = {
     R"("ltLanguages":{"source":"en","target":"es"})",
     R"("inboundLtLanguages":{"source":"es","target":"en"})",
     R"("callStatus":{"state":true,"callId":"c1"})",
-    R"("hardwareState":{"os":"Debian","processor":null,"machineId":null,"headset":null,)"
-    R"("mic":{"name":"n","vendor":"v","connectionType":"Hdmi","serialNumber":null}})",
-    R"("icpError":[{"errorCode":"CPU_ERROR","info":{}},)"
-    R"({"errorCode":"HEADSET_ERROR","resolved":false,"info":{"message":"m"}}])",
+    (R"("hardwareState":{"os":"Debian","processor":null,"machineId":null,"headset":null,)"
+     R"("mic":{"name":"n","vendor":"v","connectionType":"Hdmi","serialNumber":null}})"),
+    (R"("icpError":[{"errorCode":"CPU_ERROR","info":{}},)"
+     R"({"errorCode":"HEADSET_ERROR","resolved":false,"info":{"message":"m"}}])"),
 };
 const std::string kEverything = fmt::format("{{{}}}", fmt::join(kMembers, ","));
 
