@@ -38,7 +38,7 @@ TEST(Directory, IsListedAndRemovedWithoutMemoryToo) {
   }
   EXPECT_GT(failures, 1);
   EXPECT_FALSE(error);
-  EXPECT_THAT(files, testing::ElementsAre(file));
+  EXPECT_EQ(files, std::vector{file});
 
   {
     const support::MemoryShortage shortage(0);

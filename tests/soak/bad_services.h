@@ -79,7 +79,7 @@ class BadServices {
     loopback::Call call{.method = request.method, .body = request.body};
     for (const auto& [name, value] : request.headers) {
       if (name == "Authorization" || name == "Content-Type" || name.starts_with("x-talvo-"))
-        call.headers.push_back(name + ": " + value);
+        call.headers.push_back(fmt::format("{}: {}", name, value));
     }
     loopback::Answer answer = loopback::fetch(good_.url(request.target), call);
     // Links must not lead past this service.
