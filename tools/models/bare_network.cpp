@@ -68,7 +68,7 @@ BareNetwork::BareNetwork(std::string_view graph, std::size_t block_length)
       dimension = std::max<std::int64_t>(dimension, 1);
       size *= static_cast<std::size_t>(dimension);
     }
-    State& state = states_.emplace_back(InitialValues(name, size), std::vector<float>(size));
+    State& state = states_.emplace_back(State{InitialValues(name, size), std::vector<float>(size)});
     Bind(name, shape, state.now, false);
     Bind(name + "_out", shape, state.next, true);
   }
