@@ -46,7 +46,7 @@ std::optional<std::string> OperatorAt(const std::string& file, const char* group
   char* text = nullptr;
   EXPECT_GT(H5Tis_variable_str(type), 0) << group;
   EXPECT_GE(H5Aread(id, type, &text), 0) << group;
-  const std::optional<std::string> result = text ? std::optional<std::string>(text) : std::nullopt;
+  std::optional<std::string> result = text ? std::optional<std::string>(text) : std::nullopt;
   H5free_memory(text);
   H5Tclose(type);
   H5Aclose(id);
