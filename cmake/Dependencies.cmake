@@ -23,6 +23,11 @@ find_package(pugixml REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
+# Compiled here, see spdlog.cpp.
+add_library(spdlog_static STATIC ${CMAKE_CURRENT_LIST_DIR}/spdlog.cpp)
+target_compile_definitions(spdlog_static PUBLIC SPDLOG_COMPILED_LIB)
+target_link_libraries(spdlog_static PUBLIC spdlog::spdlog_header_only)
+
 find_package(PkgConfig REQUIRED)
 foreach(package samplerate libzip libpcre2-8 sndfile)
   pkg_check_modules(${package} REQUIRED IMPORTED_TARGET ${package})

@@ -13,7 +13,7 @@
 include(GoogleTest)
 
 add_library(heavy_headers OBJECT ${CMAKE_CURRENT_LIST_DIR}/precompiled.cpp)
-target_link_libraries(heavy_headers PUBLIC fmt::fmt nlohmann_json::nlohmann_json tl::expected spdlog::spdlog_header_only)
+target_link_libraries(heavy_headers PUBLIC fmt::fmt nlohmann_json::nlohmann_json tl::expected spdlog_static)
 target_precompile_headers(heavy_headers PRIVATE ${CMAKE_CURRENT_LIST_DIR}/precompiled.h)
 
 add_library(heavy_test_headers OBJECT ${CMAKE_CURRENT_LIST_DIR}/precompiled.cpp)
@@ -49,7 +49,7 @@ function(talvo_folder)
   endif()
   target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/${root} ${CMAKE_SOURCE_DIR}/include)
   target_link_libraries(${name} ${scope}
-    ${arg_DEPENDS} fmt::fmt nlohmann_json::nlohmann_json tl::expected spdlog::spdlog_header_only Threads::Threads)
+    ${arg_DEPENDS} fmt::fmt nlohmann_json::nlohmann_json tl::expected spdlog_static Threads::Threads)
 
   if(tests)
     set(threads "")
