@@ -83,15 +83,18 @@ Expected<std::string, EncryptionError> XorEncryption::decrypt_with_key(std::stri
 }
 
 Expected<XorEncryption::Key, EncryptionError> XorEncryption::current_key(std::string_view warning) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (!key_.empty()) return Key{key_, false};
-  }
+  if (std::string known = known_key(); !known.empty()) return Key{std::move(known), false};
   log.text(logging::Level::Warn, warning);
   return load_or_make_key();
 }
 
-// Several scramblers may find no key at once. All go on with the one that the database has taken.
+std::string XorEncryption::known_key() {
+  const std::lock_guard lock(mutex_);
+  return key_;
+}
+
+// Several scramblers may find no key at once. All go on with the one that the database has taken. One that has a key
+// already offers that: the file may have been replaced, and hold texts that were scrambled with it.
 Expected<XorEncryption::Key, EncryptionError> XorEncryption::load_or_make_key() {
   const auto stored = storage_->read(kKeyEntry);
   if (!stored) {
@@ -102,14 +105,15 @@ Expected<XorEncryption::Key, EncryptionError> XorEncryption::load_or_make_key() 
   bool is_new = false;
   if (!bytes) {
     if (*stored) log.warn("Stored key is corrupted, regenerating: {}", bytes.error().text());
-    const std::string made = text::new_uuid_bytes();
-    const auto taken = store_key(*storage_, entry, text::base64_encode(made));
+    const std::string known = known_key();
+    const std::string offered = known.empty() ? text::new_uuid_bytes() : known;
+    const auto taken = store_key(*storage_, entry, text::base64_encode(offered));
     if (!taken) {
       return Failure({Kind::KeyStorageError, "Failed to store encryption key: " + taken.error().text()});
     }
     bytes = decode_key(*taken);
     if (!bytes) return Failure(bytes.error());
-    is_new = *bytes == made;
+    is_new = known.empty() && *bytes == offered;
   }
   const std::lock_guard lock(mutex_);
   key_ = *bytes;

@@ -42,7 +42,8 @@ class XorEncryption {
  public:
   explicit XorEncryption(std::shared_ptr<storage::SqliteStorage> storage) : storage_(std::move(storage)) {}
 
-  // Loads the key, or makes and stores one. The other two do the same when they find none.
+  // Loads the key. A database without one gets the key that this scrambler has had so far, or else a new one. The
+  // other two do the same as long as they have no key.
   Expected<void, EncryptionError> generate_key();
 
   Expected<std::string, EncryptionError> encrypt_with_key(std::string_view plain);
@@ -54,6 +55,7 @@ class XorEncryption {
     bool is_new;  // whatever was scrambled before is lost
   };
   Expected<Key, EncryptionError> current_key(std::string_view warning);
+  std::string known_key();
   Expected<Key, EncryptionError> load_or_make_key();
 
   const std::shared_ptr<storage::SqliteStorage> storage_;

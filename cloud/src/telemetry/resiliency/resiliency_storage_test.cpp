@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 #include <limits>
 
 #include "support/manual_clock.h"
@@ -186,6 +187,23 @@ TEST_F(SqliteStore, GoesOnInAFileThatWasDeletedUnderIt) {
   add("lost");
   std::filesystem::remove(directory.path() / "talvo.db");
   add("kept");
+  EXPECT_THAT(bodies(open_table()->get_pending_events("c")), ElementsAre("kept"));
+}
+
+// The key lies in a part of the file that is sound, so only the writing of the row meets the damage.
+TEST_F(SqliteStore, KeepsAnEventThatFindsTheFileDamaged) {
+  const auto value = [&](const std::string& sql) {
+    return std::stoi(database->query_raw("SELECT CAST(" + sql + " AS TEXT) AS value")->at(0).at("value"));
+  };
+  const int page_size = value("(SELECT page_size FROM pragma_page_size)");
+  const int page = value("(SELECT rootpage FROM sqlite_master WHERE name = 't')");
+  std::fstream file(directory.path() / "talvo.db", std::ios::in | std::ios::out | std::ios::binary);
+  file.seekp((page - 1) * page_size).write(std::string(page_size, 'x').data(), page_size);
+  file.close();
+
+  store = open_table();
+  add("kept");
+  EXPECT_EQ(next(), "kept");
   EXPECT_THAT(bodies(open_table()->get_pending_events("c")), ElementsAre("kept"));
 }
 
