@@ -4,9 +4,9 @@
 namespace talvo_sdk::telemetry {
 
 const json::Any& member(const json::Any& data, const std::string& key) {
-  static const json::Any kAbsent;
+  static const json::Any& absent = *new json::Any;  // never destroyed: the SDK's threads may outlive `main`
   const auto found = data.find(key);
-  return found == data.end() ? kAbsent : *found;
+  return found == data.end() ? absent : *found;
 }
 
 std::optional<std::string> get_string(const json::Any& data, const std::string& key) {
