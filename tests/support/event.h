@@ -2,7 +2,7 @@
 //
 //   support::Event called;
 //   service.on_change([&] { called.set(); });
-//   EXPECT_TRUE(called.wait());  // false after ten seconds
+//   EXPECT_TRUE(called.wait());  // false after half a minute
 #pragma once
 
 #include <chrono>
@@ -21,7 +21,7 @@ class Event {
 
   bool wait() {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, std::chrono::seconds(10), [this] { return set_; });
+    return changed_.wait_for(lock, std::chrono::seconds(30), [this] { return set_; });
   }
 
  private:

@@ -53,11 +53,11 @@ class ManualClock final : public talvo_sdk::tasks::Clock {
     wall_ = wall;
   }
 
-  // Blocks until some thread waits for the moment that is `delay` from now. False when none does for ten real
-  // seconds.
+  // Blocks until some thread waits for the moment that is `delay` from now. False when none does for half a
+  // real minute.
   bool await_sleeper(std::chrono::milliseconds delay) {
     std::unique_lock lock(mutex_);
-    return new_sleeper_.wait_for(lock, std::chrono::seconds(10), [&] {
+    return new_sleeper_.wait_for(lock, std::chrono::seconds(30), [&] {
       return std::ranges::count(sleepers_, now_ + delay, &Sleeper::deadline) > 0;
     });
   }

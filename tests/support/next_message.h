@@ -4,7 +4,7 @@
 //   UserService service(..., messaging::Sender(queue), ...);
 //   ...
 //   const auto login = support::next_message<Messages::Activate>(*queue);
-//   ASSERT_TRUE(login);  // none when nothing comes for ten seconds, or another message
+//   ASSERT_TRUE(login);  // none when nothing comes for half a minute, or another message
 //   EXPECT_TRUE(login->data.success);
 #pragma once
 

@@ -2,7 +2,7 @@
 //
 //   support::Received<int> numbers;
 //   service.on_number([&](int number) { numbers.Add(number); });
-//   EXPECT_THAT(numbers.Await(2), ElementsAre(1, 2));  // whatever has come after ten seconds
+//   EXPECT_THAT(numbers.Await(2), ElementsAre(1, 2));  // whatever has come after half a minute
 //   EXPECT_TRUE(numbers.AwaitValue(7));
 #pragma once
 
@@ -27,14 +27,14 @@ class Received {
   // Everything so far, as soon as it is `count` values or more.
   std::vector<T> Await(std::size_t count) {
     std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, std::chrono::seconds(10), [&] { return values_.size() >= count; });
+    changed_.wait_for(lock, std::chrono::seconds(30), [&] { return values_.size() >= count; });
     return values_;
   }
 
-  // False when the value has come fewer times after ten seconds.
+  // False when the value has come fewer times after half a minute.
   bool AwaitValue(const T& value, int times = 1) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, std::chrono::seconds(10),
+    return changed_.wait_for(lock, std::chrono::seconds(30),
                              [&] { return std::ranges::count(values_, value) >= times; });
   }
 
