@@ -3,7 +3,6 @@
 
 #include <utility>
 
-#include "telemetry/routing/event_data.h"
 #include "telemetry/service/setup.h"
 #include "utils/log/log.h"
 #include "utils/text/times.h"
@@ -18,12 +17,6 @@ const logging::Logger log("talvo_sdk::telemetry::prelogin_service", "PreLoginSer
 
 HeaderProvider create_prelogin_header_provider() {
   return [] { return http::Headers{{"Content-Type", "application/json"}, {"Accept", "application/json"}}; };
-}
-
-// The member "data", or else the whole. A text that isn't JSON gives null, and so an event without its values.
-json::Any parse_event_data(std::string_view text) {
-  const json::Any report = json::read<json::Any>(text).value_or(json::Any());
-  return report.contains("data") ? member(report, "data") : report;
 }
 
 std::string os_details(const SystemInfo& host) {
@@ -54,7 +47,8 @@ PreLoginService::PreLoginService(Delivery& delivery, types::enums::Environment e
 bool PreLoginService::try_send(Type type, std::string_view json, const std::stop_token& stop) {
   if (type != Type::ApplicationStart && type != Type::ApplicationExit && type != Type::CustomEvent)
     return false;
-  const json::Any data = parse_event_data(json);
+  json::Document report(json);  // empty for a text that isn't JSON: the event then goes without its values
+  const Reported data = member(report.root(), "data").value_or(report.root());
   if (type == Type::ApplicationStart) {
     log_failure("application_started", queue(build_application_started_payload(data)));
   } else if (type == Type::ApplicationExit) {
@@ -85,9 +79,9 @@ PreLoginService::Result PreLoginService::send_at_once(const Payload& payload, co
 
 // ---- Payloads
 
-PreLoginService::Payload PreLoginService::build_install_success_payload(const json::Any& data) const {
+PreLoginService::Payload PreLoginService::build_install_success_payload(const Reported& data) const {
   const SystemInfo& host = *system_info_;
-  const json::Any& properties = member(data, "properties");
+  const Reported properties = member(data, "properties");
   return {{"appGeneration", host.app_generation},
           {"appVersion", host.app_version.to_string()},
           {"sysDomainName", host.user.domain_name},
@@ -104,7 +98,7 @@ PreLoginService::Payload PreLoginService::build_install_success_payload(const js
           {"processorBrand", host.cpu.vendor}};
 }
 
-PreLoginService::Payload PreLoginService::build_application_started_payload(const json::Any& data) const {
+PreLoginService::Payload PreLoginService::build_application_started_payload(const Reported& data) const {
   const SystemInfo& host = *system_info_;
   return {{"appGeneration", host.app_generation},
           {"appVersion", host.app_version.to_string()},
@@ -124,7 +118,7 @@ PreLoginService::Payload PreLoginService::build_application_started_payload(cons
           {"modelType", "Unknown"}};
 }
 
-PreLoginService::Payload PreLoginService::build_application_exit_payload(const json::Any& data) const {
+PreLoginService::Payload PreLoginService::build_application_exit_payload(const Reported& data) const {
   const SystemInfo& host = *system_info_;
   const UserContext user = user_context();
   return {{"appGeneration", host.app_generation},

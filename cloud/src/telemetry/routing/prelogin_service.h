@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+#include "telemetry/routing/event_data.h"
 #include "telemetry/service/delivery.h"
 #include "telemetry/service/telemetry_trait.h"
 #include "types/enums.h"
@@ -51,9 +52,9 @@ class PreLoginService {
   Result queue(const Payload& payload);
   Result send_at_once(const Payload& payload, const std::stop_token& stop);
 
-  Payload build_install_success_payload(const json::Any& data) const;
-  Payload build_application_started_payload(const json::Any& data) const;
-  Payload build_application_exit_payload(const json::Any& data) const;
+  Payload build_install_success_payload(const Reported& data) const;
+  Payload build_application_started_payload(const Reported& data) const;
+  Payload build_application_exit_payload(const Reported& data) const;
   std::string event_time() const;
   UserContext user_context() const;
 

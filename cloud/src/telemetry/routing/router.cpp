@@ -53,7 +53,7 @@ std::vector<Required> required_values(Type type) {
   }
 }
 
-Result check_required_values(Type type, const json::Any& data) {
+Result check_required_values(Type type, const Reported& data) {
   for (const auto& [key, kind] : required_values(type)) {
     if (kind == Required::Text && !get_string(data, key))
       return unreadable(fmt::format("Missing '{}' field", key));
@@ -64,7 +64,7 @@ Result check_required_values(Type type, const json::Any& data) {
   return {};
 }
 
-FrameDropsMetrics frame_drops(const json::Any& data) {
+FrameDropsMetrics frame_drops(const Reported& data) {
   const auto number = [&](const char* key) { return get_optional_f64(data, key); };
   const auto available = [&](const char* key) { return get_optional_bool(data, key, true); };
   return {.duration_minutes = number("durationMinutes"),
@@ -85,7 +85,7 @@ FrameDropsMetrics frame_drops(const json::Any& data) {
           .process_memory_available = available("processMemoryAvailable")};
 }
 
-Result dispatch(TelemetryTrait& telemetry, Type type, const json::Any& data) {
+Result dispatch(TelemetryTrait& telemetry, Type type, const Reported& data) {
   const auto text = [&](const char* key) { return get_optional_string(data, key); };
   const auto flag = [&](const char* key) { return get_optional_bool(data, key, false); };
   switch (type) {
@@ -137,10 +137,10 @@ Result ensure_preflight(TelemetryTrait& telemetry, types::enums::Environment env
 
 Result route_telemetry_event(TelemetryTrait& telemetry, types::enums::Environment environment,
                              Type event_type, std::string_view json) {
-  const auto report = json::read<json::Any>(json);
-  if (!report) return unreadable("Failed to parse JSON: " + report.error().text);
-  if (!report->contains("data")) return unreadable("Missing 'data' field in JSON");
-  const json::Any& data = member(*report, "data");
+  json::Document report(json);
+  if (report.error()) return unreadable("Failed to parse JSON: " + report.error()->text);
+  const Reported data = member(report.root(), "data");
+  if (!data) return unreadable("Missing 'data' field in JSON");
   return ensure_preflight(telemetry, environment)
       .and_then([&] { return check_required_values(event_type, data); })
       .and_then([&] { return dispatch(telemetry, event_type, data); });
