@@ -1,6 +1,7 @@
 // Reads a ring of samples at another rate than they were written.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <span>
 
@@ -14,13 +15,15 @@ class RawReader {
  public:
   RawReader(int in_rate, int out_rate);
 
-  // False while the ring holds too little for `out`. A length that the rates don't allow gives silence.
+  // False while the ring holds too little for `out`. One that is shorter than a sample of the ring may never be
+  // filled.
   bool Read(SPSCRingBuffer<float>& ring, std::span<float> out);
 
  private:
-  const std::size_t in_rate_;
-  const std::size_t out_rate_;
-  std::optional<AudioResampler> resampler_;  // only between different rates
+  const std::uint32_t in_rate_;
+  const std::uint32_t out_rate_;
+  std::uint64_t remainder_ = 0;            // of the last length in the ring's samples, times out_rate_
+  std::optional<SrcResampler> resampler_;  // only between different rates
   Scratch scratch_;
 };
 
