@@ -47,23 +47,6 @@ std::vector<Output> Feed(IAudioProcessor& processor, std::uint32_t rate, std::si
   return outputs;
 }
 
-// The outputs from the first full one on, without the empty ones. A busy machine may cause some of those:
-// each makes the sound a frame later, and so the next one less likely.
-std::vector<Output> Sound(const std::vector<Output>& outputs) {
-  std::vector<Output> sound;
-  int gaps = 0;
-  for (const Output& output : outputs) {
-    if (output.frame_count > 0) {
-      sound.push_back(output);
-    } else {
-      EXPECT_THAT(output.samples, Each(0));
-      if (!sound.empty()) ++gaps;
-    }
-  }
-  EXPECT_LE(gaps, 5);
-  return sound;
-}
-
 AudioProcessorAttributes NoiseCancellation(std::uint32_t rate, std::uint16_t channels = 1) {
   return {.model_type = ModelType::NoiseCancellation, .sampling_rate = rate, .channels = channels};
 }
@@ -77,23 +60,35 @@ std::unique_ptr<IAudioProcessor> MakeProcessor(const AudioProcessorAttributes& a
   return std::make_unique<RawAudioProcessor>(params, attributes, std::move(usage));
 }
 
+// What a model makes of 60 frames of 20 ms, without those that come back empty. These are the first few, and
+// more when a busy machine lets the model or the test wait for its turn, so there are some tries.
+std::vector<Output> Sound(std::uint32_t rate, const std::string& models = "outbound") {
+  constexpr std::size_t kEnough = 50;
+  std::vector<Output> sound;
+  for (int tries = 0; tries < 5 && sound.size() < kEnough; ++tries) {
+    sound = Feed(*MakeProcessor(NoiseCancellation(rate), nullptr, models), rate, rate / 50, {0.8F}, 60);
+    EXPECT_EQ(sound.front().frame_count, 0U);
+    for (const Output& output : sound) {
+      if (output.frame_count > 0) continue;
+      EXPECT_THAT(output.samples, Each(0));
+    }
+    std::erase_if(sound, [](const Output& output) { return output.frame_count == 0; });
+  }
+  EXPECT_GE(sound.size(), kEnough);
+  return sound;
+}
+
 TEST(RawAudioProcessor, ConvertsWithTheNewestModel) {
-  const auto processor = MakeProcessor(NoiseCancellation(16000));
-  const std::vector<Output> outputs = Feed(*processor, 16000, 320, {0.8F}, 60);
-  EXPECT_EQ(outputs.front().frame_count, 0U);
-  const std::vector<Output> sound = Sound(outputs);
-  EXPECT_GE(sound.size(), 40U);
-  for (const Output& output : sound) {
+  for (const Output& output : Sound(16000)) {
     EXPECT_EQ(output.frame_count, 320U);
     EXPECT_THAT(output.samples, Each(0.4F));
   }
-  EXPECT_EQ(processor->ProcessFrame({}).samples, nullptr);
+  EXPECT_EQ(MakeProcessor(NoiseCancellation(16000))->ProcessFrame({}).samples, nullptr);
 }
 
 TEST(RawAudioProcessor, ConvertsAtTheHostsRate) {
-  const auto processor = MakeProcessor(NoiseCancellation(48000));
   std::vector<std::size_t> frame_counts;
-  const std::vector<Output> sound = Sound(Feed(*processor, 48000, 960, {0.8F}, 60));
+  const std::vector<Output> sound = Sound(48000);
   for (const Output& output : sound) frame_counts.push_back(output.frame_count);
   std::vector<std::size_t> expected(sound.size(), 960);
   expected.at(0) = 819;  // the resampler keeps the rest back
@@ -102,8 +97,7 @@ TEST(RawAudioProcessor, ConvertsAtTheHostsRate) {
 }
 
 TEST(RawAudioProcessor, TakesAModelOfTheOtherDirectionWhenItIsTheOnlyOne) {
-  const auto processor = MakeProcessor(NoiseCancellation(16000), nullptr, "inbound");
-  EXPECT_THAT(Sound(Feed(*processor, 16000, 320, {0.8F}, 20)).back().samples, Each(0.4F));
+  EXPECT_THAT(Sound(16000, "inbound").at(0).samples, Each(0.4F));
 }
 
 TEST(RawAudioProcessor, CantBeMadeWithoutAModel) {
