@@ -1,6 +1,7 @@
 // In two parts: sessions, which may take long, and sound, which may not.
 #include "audio/remote/voice_converter_remote.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <utility>
 
@@ -10,7 +11,7 @@
 namespace talvo {
 namespace {
 
-constexpr int kOutputBlocks = 6;
+constexpr int kOutputBlocks = 6;  // that the output holds, and no less than kConverterRingMs
 
 std::unique_ptr<AudioCrossfadeMixer> MakeMixer(const ModelLoadConfig& config, int sample_rate) {
   if (!config.synth_enabled || !config.language_config || !config.language_config->crossfade) return nullptr;
@@ -145,8 +146,8 @@ bool VoiceConverterRemote::UpdateLanguageConfig(const LanguageTranslationConfig&
 // ---- Sound -----------------------------------------------------------------------------------------------
 
 void VoiceConverterRemote::ReplaceSound(int block_ms, std::unique_ptr<AudioCrossfadeMixer> mixer) {
-  const int block = AudioUtils::MsToSamples(block_ms, sample_rate_);
-  CircularBuffer<float> output(static_cast<std::size_t>(block) * kOutputBlocks);
+  const int output_ms = std::max(block_ms * kOutputBlocks, kConverterRingMs);
+  CircularBuffer<float> output(static_cast<std::size_t>(AudioUtils::MsToSamples(output_ms, sample_rate_)));
   const std::lock_guard lock(sound_mutex_);
   std::swap(output_, output);
   std::swap(mixer_, mixer);

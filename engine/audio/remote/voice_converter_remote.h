@@ -8,8 +8,7 @@
 // together; when that fails, the pipeline-state callback gets NOT_RUNNING, and the next engagement or
 // configuration tries again.
 //
-// A pushed block longer than six processing blocks never fits and is always dropped: that is 120 ms for
-// translation, 300 ms for noise cancellation and speech enhancement, 600 ms for accent translation.
+// A pushed block longer than 300 ms, or 600 ms for accent translation, never fits and is always dropped.
 #pragma once
 
 #include <memory>

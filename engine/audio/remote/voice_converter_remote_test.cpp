@@ -194,6 +194,17 @@ TEST(RemoteReports, LogWhyAReportWasDroppedButNotWhatWasSaid) {
   EXPECT_THAT(log.Text(), HasSubstr("key 'language_route_chosen' not found"));
 }
 
+// The servers send as much as they have, and a frame may last a tenth of a second.
+TEST_F(VoiceConverterRemoteTest, GoesOnAfterLessThanAFrameHasCome) {
+  converter_.LoadUnifiedModel(Translation(DeviceType::Speaker));
+  converter_.ProcessSamples(true, std::vector<float>(7 * kBlock));
+  std::vector<float> frame(10 * kBlock);
+  for (int i = 0; i < 10; ++i) {
+    converter_.ProcessSamples(true, frame);
+    EXPECT_TRUE(converter_.GetProcessedSamples(true, frame)) << i;
+  }
+}
+
 TEST_F(VoiceConverterRemoteTest, LaysTheTranslationOverTheVoice) {
   ModelLoadConfig config = Translation(DeviceType::Speaker);
   config.language_config->crossfade = {.activity_threshold = 0.1F, .lo_gain = 0.5F, .ducking_level = 0.25F};
