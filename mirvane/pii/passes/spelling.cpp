@@ -20,6 +20,18 @@ bool BeginAlike(std::string_view a, std::string_view b) {
   return to_lower(std::string(a.substr(0, 1))) == to_lower(std::string(b.substr(0, 1)));
 }
 
+// A spelling may seem to begin with the last letter of the word before it: the "s" of "it is J as in Juliet".
+// That word stays whole.
+Span WithoutEndOfWord(std::string_view text, const Pattern::Match& match) {
+  Span spelling{match.Start(), match.End()};
+  const std::size_t word_end =
+      BytesBefore(text, spelling.start, 1) == "'" ? spelling.start - 1 : spelling.start;
+  const bool in_word = !check_lb_at(text, word_end, StrippedPattern::LBType::NotAfterWordChar, {});
+  if (in_word && is_letter(match.Text()[0]) && !is_letter(match.Text()[1]))
+    spelling.start = text.find_first_not_of(" \t\n\v\f\r,.", spelling.start + 1);
+  return spelling;
+}
+
 // ---- Spellings with tags in them -------------------------------------------------------------------------
 
 // A run of tags and letters is a spelling only when a letter on its own is spelled by a tag in it. The "s" of
@@ -43,9 +55,14 @@ std::string TagOfSpelling(const SpelledPii& rules, std::string_view spelling) {
 
 std::string apply_tagged_phonetic(const SpelledPii& rules, std::string text) {
   for (int i = 0; i < kMaxReplacements; ++i) {
-    const std::optional<Pattern::Match> run = rules.p0_tagged_phonetic.Find(text);
-    if (!run || !SpellsALetterByATag(rules, text, *run)) break;
-    text.replace(run->Start(), run->Text().size(), TagOfSpelling(rules, run->Text()));
+    // Names and places that follow one another are a run too, and must not hide a spelling after them.
+    const std::vector<Pattern::Match> runs = rules.p0_tagged_phonetic.FindAll(text);
+    const auto run = std::ranges::find_if(
+        runs, [&](const Pattern::Match& match) { return SpellsALetterByATag(rules, text, match); });
+    if (run == runs.end()) break;
+    const std::string tag = TagOfSpelling(rules, run->Text());
+    const Span spelling = WithoutEndOfWord(text, *run);
+    text.replace(spelling.start, spelling.end - spelling.start, tag);
   }
   return text;
 }
@@ -81,7 +98,7 @@ std::optional<Span> FindFirst(const RegexRule& rule, std::string_view text,
 }
 
 std::optional<Span> FindSpelling(const SpelledPii& rules, std::string_view text) {
-  if (const auto match = rules.p1_phonetic_sequence.Find(text)) return Span{match->Start(), match->End()};
+  if (const auto match = rules.p1_phonetic_sequence.Find(text)) return WithoutEndOfWord(text, *match);
   std::optional<Span> found;
   if (rules.p2_comma_letters) found = FindFirst(*rules.p2_comma_letters, text, HasLettersWithCommas);
   if (!found && rules.p3_spaced_letters)

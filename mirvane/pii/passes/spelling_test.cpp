@@ -16,6 +16,17 @@ TEST(Spelling, IsRedactedWhole) {
                    {{"a, b, c or J O H N", "a, b, c or J O H N"}});
 }
 
+TEST(Spelling, LeavesTheWordBeforeItWhole) {
+  ExpectRedactions("", {{"it is J as in {FIRSTNAME:Jo}, O, H", "it is [SPELLED_PII]"},
+                        {"it's {FIRSTNAME:Jo}, J as in {FIRSTNAME:Jo}", "it's [SPELLED_PII]"},
+                        {"thus as in one. B as in two, O as in three", "thus [SPELLED_PII]"}});
+}
+
+TEST(Spelling, IsFoundBehindARunOfTags) {
+  ExpectRedactions("", {{"{CITY:a}, {CITY:b}, {CITY:c} and J as in {FIRSTNAME:Jo}, O, H",
+                         "[CITY], [CITY], [CITY] and [SPELLED_PII]"}});
+}
+
 TEST(Spelling, DoesNotLookIntoTags) {
   ExpectRedactions(R"~("spelled_pii": {"patterns": {"P4_single_phonetic": {"pattern": "(n)a(n)"}}})~",
                    {{"{NANNY:x} nan", "[NANNY] [SPELLED_PII]"}});
