@@ -31,8 +31,10 @@ std::vector<Span> FindRepeats(const PasswordRepeatRedaction& rule, std::string_v
   std::string shape = rule.cred_shape_pattern;
   if (const auto stem = StemOf(TrimmedText(password, text), rule.stem_pattern))
     shape += R"(|\b)" + *stem + R"(\w*)";
+  // The rest of a word belongs to it: the usual shape finds only the "sunny12" of "sunny12day".
+  const Pattern repeat("(?:" + shape + R"()(?:\B\w+)?)", Pattern::Case::kIgnore);
   std::vector<Span> repeats;
-  for (const Pattern::Match& match : Pattern(shape, Pattern::Case::kIgnore).FindAll(window))
+  for (const Pattern::Match& match : repeat.FindAll(window))
     repeats.push_back({end + match.Start(), end + match.End()});
   return repeats;
 }

@@ -24,6 +24,7 @@ TEST(Credentials, AreRedactedWhenTheyAreRepeated) {
   const std::string repeat = R"("password_repeat_redaction": {"window_words": 4, "reclassify_to": "again"})";
   ExpectRedactions(repeat, {{"{password:sunny1} yes SUNNYday or ab12 then cd34",
                              "[PASSWORD] yes [AGAIN] or [AGAIN] then cd34"},
+                            {"{PASSWORD:sunny12day}, Sunny12day. 12ab34", "[PASSWORD], [AGAIN]. [AGAIN]"},
                             {"{PASSWORD:1sunny} sunny {ID:ab12}", "[PASSWORD] sunny [ID]"},
                             {"{PASSWORD:x} or {ID:my ab}12 ok", "[PASSWORD] or [ID] ok"},
                             {"{NAME:Ann} ab12 {PASSWORD:x}", "[NAME] ab12 [PASSWORD]"}});
