@@ -55,7 +55,7 @@ void EchoFeature::EnableSpeakerPassthroughForAec(bool enable, const std::string&
 }
 
 void EchoFeature::StartPassthrough(const std::string& output_device_id) {
-  const Direction& speaker = directions_[false];
+  Direction& speaker = directions_[false];
   if (speaker.synthesis_state && speaker.engine->IsPipelineStarted()) return;
   if (output_device_id.empty()) {
     Log().warn(
@@ -69,13 +69,15 @@ void EchoFeature::StartPassthrough(const std::string& output_device_id) {
       "(output_device='{}')",
       output_device_id);
   speaker.engine->StartSpeakerPassthrough(output_device_id);
+  speaker.synthesis_state.reset();  // its model runs no longer, so the same request must load it again
   speaker_passthrough_active_ = true;
 }
 
 void EchoFeature::StopPassthrough() {
+  speaker_passthrough_active_ = false;
+  if (directions_[false].synthesis_state) return;  // a product has taken the engine over, and goes on
   Log().info("EngineService::EnableSpeakerPassthroughForAec: stopping AEC passthrough speaker pipeline");
   directions_.Engine(false)->StopSpeakerPassthrough();
-  speaker_passthrough_active_ = false;
 }
 
 }  // namespace talvo::control

@@ -48,5 +48,18 @@ TEST(EchoFeature, PassesTheSpeakerThroughUnlessItRunsAProduct) {
   EXPECT_EQ(device_after(true, "fourth"), "fourth");
 }
 
+TEST(EchoFeature, GivesWayToTheSpeakersProduct) {
+  EngineBench bench({"IB-NC1.0"});
+  const ConverterEngine& engine = *bench[kSpeaker].engine;
+  bench.Synthesis({.enable = true, .is_mic = false});  // starts nothing without a device
+  bench->echo_feature().EnableSpeakerPassthroughForAec(true, "speaker");
+  EXPECT_FALSE(engine.IsSynthesisEnabled());
+  bench.Synthesis({.enable = true, .device = "speaker", .is_mic = false});
+  EXPECT_TRUE(engine.IsSynthesisEnabled());
+  bench.PretendRunning(kSpeaker);
+  bench->echo_feature().EnableSpeakerPassthroughForAec(false, "");
+  EXPECT_TRUE(engine.IsPipelineRunning());
+}
+
 }  // namespace
 }  // namespace talvo::control
