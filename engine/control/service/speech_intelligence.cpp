@@ -2,6 +2,7 @@
 #include "control/service/speech_intelligence.h"
 
 #include <exception>
+#include <functional>
 
 #include "common/files.h"
 #include "common/log.h"
@@ -13,8 +14,8 @@ SpeechIntelligence::SpeechIntelligence(const EngineCallbacks& callbacks, const C
     : callbacks_(callbacks),
       model_discovery_(model_discovery),
       model_switch_state_(model_switch_state),
-      qsi_controller_(callbacks.on_qsi_transcript, callbacks.on_qsi_vad, callbacks.on_qsi_drain,
-                      callbacks.on_qsi_eoc) {}
+      qsi_controller_(std::bind_front(&SpeechIntelligence::PassOnRedacted, this), callbacks.on_qsi_vad,
+                      callbacks.on_qsi_drain, callbacks.on_qsi_eoc) {}
 
 SpeechIntelligence::~SpeechIntelligence() {
   qsi_enabled_ = false;
@@ -116,6 +117,14 @@ void SpeechIntelligence::HandleFailedInitialization(const char* reason) try {
 
 void SpeechIntelligence::PostQsiModelsReadiness(bool ready) const {
   if (callbacks_.on_qsi_readiness) callbacks_.on_qsi_readiness(ready);
+}
+
+// ---- On the controller's threads -------------------------------------------------------------------------
+
+// A controller whose PII file has just gone may transcribe a running call until it is deinitialised.
+void SpeechIntelligence::PassOnRedacted(const QSITranscriptEvent& transcript) const {
+  const bool redacted = !transcript.unredacted_text.empty();
+  if (redacted && callbacks_.on_qsi_transcript) callbacks_.on_qsi_transcript(transcript);
 }
 
 }  // namespace talvo::control

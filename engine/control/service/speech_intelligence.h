@@ -57,6 +57,7 @@ class SpeechIntelligence {
   void RunInitialization(const QsiRuntimeConfig& config);
   void HandleFailedInitialization(const char* reason);
   void PostQsiModelsReadiness(bool ready) const;
+  void PassOnRedacted(const QSITranscriptEvent& transcript) const;
 
   const EngineCallbacks& callbacks_;
   const Catalogue& model_discovery_;

@@ -6,6 +6,7 @@
 
 #include <thread>
 
+#include "models/spoken_words.h"
 #include "support/engine_bench.h"
 #include "support/received.h"
 
@@ -41,11 +42,15 @@ class Speech : public testing::Test {
   }
 
   support::Received<bool> readiness_;
+  support::Received<std::string> transcripts_;
   std::function<void()> while_loading_ = [] {};
   EngineBench bench_{{"STT1.0", "PII1.0"}, [this](EngineCallbacks& callbacks) {
                        callbacks.on_qsi_readiness = [this](bool ready) {
                          readiness_.Add(ready);
                          if (!ready) while_loading_();
+                       };
+                       callbacks.on_qsi_transcript = [this](const QSITranscriptEvent& transcript) {
+                         transcripts_.Add(transcript.text);
                        };
                      }};
   SpeechIntelligence& speech_ = bench_->speech_intelligence();
@@ -101,6 +106,20 @@ TEST_F(Speech, NeverTranscribesWithoutRedaction) {
   SwitchOnWithAllModels();
   EXPECT_EQ(Transcriber(), "");
   EXPECT_THAT(readiness_.All(), ElementsAre(false));
+}
+
+// The controller works for a moment before it is found to have no PII model.
+TEST_F(Speech, PassesOnOnlyRedactedTranscripts) {
+  QSIController& controller = speech_.controller();
+  const std::vector<float> name = test::Speech("john");
+  for (const std::string pii : {"not there", "PII1.0"}) {
+    const auto path = [](const std::string& model) { return EngineBench::File(test::TestModel(""), model); };
+    controller.Initialize(QsiRuntimeConfig().WithModelPaths(path("STT1.0"), path(pii), std::nullopt));
+    controller.SetQSIContext("A");
+    controller.PushAudio(DeviceType::Microphone, name.data(), name.size(), 16000, 1);
+    controller.Deinitialize();
+  }
+  EXPECT_THAT(transcripts_.All(), ElementsAre("[NAME]"));
 }
 
 TEST_F(Speech, IsNotReadyWhenItWasSwitchedOffDuringTheLoad) {
