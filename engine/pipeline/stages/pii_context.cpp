@@ -93,7 +93,7 @@ bool PiiContext::RunCycle(bool force) {
   std::optional<Cycle> cycle = BeginCycle(force);
   if (!cycle) return false;
   const std::string& unredacted = cycle->window_.held;
-  RedactedWindow redacted = Redact(cycle->window_);
+  RedactedWindow redacted = Redact(cycle->window_, abandoned_);
   // With no turn after it, the model may miss a number that it found when the turn was in another window.
   std::optional<std::string>& earlier = cycle->turn_.provisional_;
   if (earlier && cycle->window_.future.empty() &&

@@ -220,6 +220,20 @@ TEST_F(PiiContextTest, LetsATurnGoWhenItHasWaitedAndNobodySpeaks) {
   }
 }
 
+// Otherwise an SDK with many transcribers would end only after one more redaction of each.
+TEST_F(PiiContextTest, AsksTheModelNoMoreOnceItIsAbandoned) {
+  std::stop_source abandoned;
+  context_ = std::make_shared<PiiContext>(QsiTiming{.tick = 1h}, abandoned.get_token());
+  Model([&](const std::string&) {
+    abandoned.request_stop();
+    return nn::ErrorCode::INTERNAL_ERROR;
+  });
+  Say("john");
+  Say("smith");
+  Drain();
+  EXPECT_THAT(inputs_.All(), ElementsAre("john|smith"));
+}
+
 TEST_F(PiiContextTest, ReturnsTurnsThroughTheirStage) {
   support::FrameSink<TextFrame> output;
   support::Received<std::string> unredacted;

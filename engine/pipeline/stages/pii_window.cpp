@@ -36,10 +36,13 @@ std::vector<std::string> Split(std::string_view text) {
 }
 
 // Empty when the model fails. The log doesn't get an exception's text, which may quote the turn.
-std::string AskModel(const std::string& text) {
+std::string AskModel(const std::string& text, const std::stop_token& abandoned) {
   try {
-    nn::Result<std::string> answer = ModelManager<nn::IPIIRedaction>::Instance().Execute(
-        [&](nn::IPIIRedaction& model) { return model.Redact(text); });
+    nn::Result<std::string> answer =
+        ModelManager<nn::IPIIRedaction>::Instance().Execute([&](nn::IPIIRedaction& model) {
+          if (abandoned.stop_requested()) return nn::Result(std::string());  // while other calls had it
+          return model.Redact(text);
+        });
     if (answer.ok()) return std::move(answer).value();
     Log().warn("PiiContext: Redact failed: {}", nn::to_string(answer.error()));
   } catch (...) {
@@ -48,11 +51,11 @@ std::string AskModel(const std::string& text) {
   return {};
 }
 
-std::optional<RedactedWindow> RedactTogether(const PiiWindow& window) {
+std::optional<RedactedWindow> RedactTogether(const PiiWindow& window, const std::stop_token& abandoned) {
   const std::string input = Join(window);
   const std::size_t past_segs = window.past.size();
   Log().debug("PII input (past+current+future context): {} [past_segs={}]", input.size(), past_segs);
-  const std::vector<std::string> pieces = Split(AskModel(input));
+  const std::vector<std::string> pieces = Split(AskModel(input, abandoned));
   if (pieces.size() != past_segs + 1 + window.future.size()) return std::nullopt;
   const auto held = pieces.begin() + static_cast<std::ptrdiff_t>(past_segs);
   if (held->empty()) return std::nullopt;
@@ -71,14 +74,17 @@ void ForEachRun(std::string_view text, Belongs belongs, Visit visit) {
 
 }  // namespace
 
-RedactedWindow Redact(const PiiWindow& window) {
+RedactedWindow Redact(const PiiWindow& window, const std::stop_token& abandoned) {
   try {
-    if (std::optional<RedactedWindow> together = RedactTogether(window)) return std::move(*together);
+    if (std::optional<RedactedWindow> together = RedactTogether(window, abandoned))
+      return std::move(*together);
   } catch (const std::bad_alloc&) {  // the turn alone needs less
   }
-  if (std::string alone = AskModel(window.held); !alone.empty()) return {.held = std::move(alone)};
-  Log().error("PiiContext: A turn of {} bytes could not be redacted, and is hidden whole",
-              window.held.size());
+  if (std::string alone = AskModel(window.held, abandoned); !alone.empty()) return {.held = std::move(alone)};
+  if (!abandoned.stop_requested()) {
+    Log().error("PiiContext: A turn of {} bytes could not be redacted, and is hidden whole",
+                window.held.size());
+  }
   return {.held = kAllHidden};
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,8 +25,9 @@ struct RedactedWindow {
 };
 
 // When the model fails or its answer can't be cut apart, it is asked about the held turn alone; when that
-// fails too, the turn reads "[REDACTED]". Never throws.
-RedactedWindow Redact(const PiiWindow& window);
+// fails too, the turn reads "[REDACTED]". So it does once `abandoned` is requested, without asking. Never
+// throws.
+RedactedWindow Redact(const PiiWindow& window, const std::stop_token& abandoned);
 
 std::size_t CountWords(std::string_view text);
 
