@@ -45,6 +45,7 @@ TEST(KeychainStore, RefusesWhatIsNoRecord) {
   Keychain("ann", "Refused").save(R"({"user":"SECRET"})");
   EXPECT_EQ(store.load().error(), (KeychainError{"missing field `home` at line 1 column 1"}));
   EXPECT_EQ(store.value->user, "u");
+  EXPECT_TRUE(store.clear()) << "the entry outlives the test";
 }
 
 }  // namespace
