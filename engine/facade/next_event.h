@@ -1,18 +1,18 @@
-// Lets callers wait for the next event of a kind, whoever causes it:
+// Lets a caller wait for the next event of a kind, whoever causes it:
 //
 //   const std::optional<FeedbackEventData> sent = feedbacks.After([&] { cloud.submit_feedback(...); });
 //
 // and on the thread that hears of it:
 //
 //   feedbacks.Deliver(event);
+//
+// An event doesn't tell which request it answers. So callers take turns, or one would get another's answer.
 #pragma once
 
 #include <condition_variable>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <utility>
-#include <vector>
 
 namespace talvo {
 
@@ -23,30 +23,28 @@ class NextEvent {
   // wait for. None when End() comes first.
   template <typename Start>
   std::optional<Event> After(const Start& start) {
-    const auto answer = std::make_shared<std::optional<Event>>();
+    const std::lock_guard turn(turn_);
     {
       const std::lock_guard lock(mutex_);
-      waiting_.push_back(answer);
+      if (ended_) return std::nullopt;
+      answer_.reset();
     }
-    std::optional<Event> at_once = start();
+    if (std::optional<Event> at_once = start()) return at_once;
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return at_once || *answer || ended_; });
-    std::erase(waiting_, answer);
-    return at_once ? std::move(at_once) : std::move(*answer);
+    changed_.wait(lock, [this] { return answer_ || ended_; });
+    return std::exchange(answer_, std::nullopt);
   }
 
   void Deliver(const Event& event) {
     const std::lock_guard lock(mutex_);
-    for (const auto& answer : waiting_) *answer = event;
-    waiting_.clear();
+    if (!answer_) answer_ = event;
     changed_.notify_all();
   }
 
-  // Everyone who waits gets an empty event. Needs no memory.
+  // Whoever waits gets an empty event. Needs no memory.
   void GiveUp() {
     const std::lock_guard lock(mutex_);
-    for (const auto& answer : waiting_) answer->emplace();
-    waiting_.clear();
+    if (!answer_) answer_.emplace();
     changed_.notify_all();
   }
 
@@ -58,9 +56,10 @@ class NextEvent {
   }
 
  private:
-  std::mutex mutex_;
+  std::mutex turn_;   // held by the caller who waits
+  std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
-  std::vector<std::shared_ptr<std::optional<Event>>> waiting_;
+  std::optional<Event> answer_;  // the first event since somebody began to wait
   bool ended_ = false;
 };
 

@@ -250,6 +250,18 @@ TEST_F(SdkImplTest, LogsInAndOutInTurns) {
               ElementsAre("in ", "in User is already activated", "out ", "out User is not activated"));
 }
 
+TEST_F(SdkImplTest, GivesCallersOnSeveralThreadsTheirOwnAnswers) {
+  ON_CALL(*cloud_, submit_feedback).WillByDefault([&](bool satisfied, const auto&) {
+    cloud_->events->feedback_event_notify({satisfied});
+  });
+  const auto sdk = Create();
+  const auto submit = [&](bool satisfied) {
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(sdk->SubmitFeedback(satisfied, "").success, satisfied);
+  };
+  const std::jthread other(submit, false);
+  submit(true);
+}
+
 TEST_F(SdkImplTest, KeepsALoginThatOvertookTheNewsOfAnEarlierSession) {
   support::Received<std::string> events;
   params_.events.activation_notify = [&](const auto&) { events.Add("in"); };
