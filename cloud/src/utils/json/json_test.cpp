@@ -219,20 +219,6 @@ TEST(JsonTest, CollectsFurtherKeysInOrder) {
             "invalid type: integer, expected struct Link for `b` at line 1 column 6");
 }
 
-struct Latest {
-  std::string name = "none";
-
-  void fields(Fields& f) {
-    f.optional("name", name);
-    f.last_key_counts();
-  }
-};
-
-TEST(JsonTest, CanLetTheLastOfEqualKeysCount) {
-  EXPECT_EQ(reread<Latest>(R"({"name":1,"name":"a"})"), R"({"name":"a"})");
-  EXPECT_EQ(reread<Latest>(R"({"name":"a","name":null})"), R"({"name":"none"})");
-}
-
 // ---- Properties that come and go as free JSON
 
 struct Drops {

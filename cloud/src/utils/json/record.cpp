@@ -76,7 +76,7 @@ void Fields::read_object(const Value& in) {
     Field* field = find(member.key());
     if (field == nullptr) {
       if (further_ != nullptr) others.push_back(member);
-    } else if (field->found && !last_key_counts_) {
+    } else if (field->found) {
       return member.fail(fmt::format("duplicate field `{}`", field->key));
     } else {
       field->found = member;

@@ -155,8 +155,6 @@ class Fields {
   // A record is also taken as an array of all its values in the order of the table. These change that.
   void array_may_end_after(std::size_t count) { shortest_array_ = count; }
   void only_object() { array_form_ = false; }
-  // Of a key that stands twice only the last value is read. Otherwise such a record is refused.
-  void last_key_counts() { last_key_counts_ = true; }
 
   void read(const Value& in);
   void write(Writer& out) const;
@@ -177,7 +175,6 @@ class Fields {
   void (*write_further_)(Writer& out, const void* list) = nullptr;
   std::optional<std::size_t> shortest_array_;
   bool array_form_ = true;
-  bool last_key_counts_ = false;
 };
 
 // The record's own name, without namespaces and template arguments.
