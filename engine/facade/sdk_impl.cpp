@@ -1,8 +1,10 @@
 // The SDK's start, its end, and what it makes of the cloud half's events.
 #include "facade/sdk_impl.h"
 
+#include <filesystem>
 #include <new>
 #include <stdexcept>
+#include <system_error>
 #include <utility>
 
 #include "common/files.h"
@@ -18,8 +20,18 @@ namespace {
 
 using xlink::TelemetryEventType;
 
+// The host may change its working directory while the SDK runs.
+std::string Absolute(const std::string& directory) {
+  std::error_code error;
+  const std::string path = std::filesystem::absolute(directory, error);
+  return error ? directory : path;
+}
+
 AppInitParams Normalised(AppInitParams params) {
-  if (params.dyn_models_dir.empty()) params.dyn_models_dir = fs::join(params.storage_dir, ".dynamic_models");
+  params.storage_dir = Absolute(params.storage_dir);
+  params.models_dir = Absolute(params.models_dir);
+  params.dyn_models_dir = params.dyn_models_dir.empty() ? fs::join(params.storage_dir, ".dynamic_models")
+                                                        : Absolute(params.dyn_models_dir);
   if (params.microphone_name.empty()) params.microphone_name = "Talvo Microphone";
   if (params.speaker_name.empty()) params.speaker_name = "Talvo Speaker";
   return params;

@@ -120,13 +120,13 @@ TEST_F(SdkImplTest, StartsTheCloudHalfWhereTheHostWantsIt) {
     return std::move(owned_cloud_);
   };
   params_.env = static_cast<EnvironmentType>(7);
-  params_.models_dir = "/models";
+  params_.models_dir = "models";
   const auto sdk = SdkImpl::Create(params_, setup_);
   const std::filesystem::path storage = directory_.path();
   EXPECT_EQ(config.env, 3);
   EXPECT_EQ(config.logs_dir, storage / "logs");
   EXPECT_EQ(config.config_dir, storage);
-  EXPECT_EQ(config.model_dir, "/models");
+  EXPECT_EQ(config.model_dir, std::filesystem::current_path() / "models") << "wherever the host goes later";
   EXPECT_EQ(config.dyn_models_dir, storage / ".dynamic_models");
   EXPECT_TRUE(std::filesystem::is_directory(config.dyn_models_dir));
 }
