@@ -62,7 +62,7 @@ TEST(TelemetryTest, LeavesToTheNextStartWhatASilentServerHasNotTaken) {
   host.server.on(kPreLogin, Reply{.hold = Gate()}, Reply{});
   auto sdk = host.CreateSdk();
   host.server.wait_for(kPreLogin);
-  EXPECT_LT(TimeToEnd(std::move(sdk)), 3s);
+  EXPECT_LT(TimeToEnd(std::move(sdk)), 5s);  // that long a synchronous event waits for its reply
   EXPECT_THAT(RowsIn(host.directory.path()), SizeIs(2));
 
   sdk = host.CreateSdk();

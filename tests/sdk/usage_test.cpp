@@ -79,7 +79,7 @@ TEST(Usage, OutlastsAnEndWithoutTheEventService) {
   const auto start = std::chrono::steady_clock::now();
   sdk.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - start,
-            3s);  // end_test.cpp holds it to one, also on a busy machine
+            5s);  // end_test.cpp holds it to one, also on a busy machine
 
   const std::size_t unanswered = host.server.requests(kUsage).size();
   sdk = host.CreateSdk();
