@@ -44,6 +44,7 @@ TEST_F(Transcripts, OfACallWithoutAnAddressAreRefused) {
 }
 
 TEST_F(Transcripts, GoOnCountingAfterAMarkerThatFailed) {
+  ASSERT_TRUE(token->set_text(settings.bearer_token));
   server.on("POST *", loopback::Reply{.status = 400}, loopback::Reply{});
   EXPECT_FALSE(service.publish_drain_marker("c1", "g1", true));
   EXPECT_TRUE(service.publish_drain_marker("c1", "g1", true));

@@ -16,6 +16,7 @@ telemetry::TelemetryServiceConfig config_for(const ProducerSetup& setup,
       services, setup.environment, route.path, route.table_name, route.client_name, setup.config_dir,
       create_bearer_token_header_provider(std::move(token)), route.request_override, route.max_event_age);
   config.url = services.address(route.service, setup.environment) + route.path;
+  config.needs_token = true;
   return config;
 }
 

@@ -262,16 +262,24 @@ TEST_F(Manager, BillsEachSecondOnceWhateverHappensAtTheSameTime) {
   EXPECT_EQ(seconds, 2 * kRounds);
 }
 
-TEST_F(Manager, KeepsUsageThroughAnOutageOfYears) {
+// After the outage the service refuses the usage, since nobody is logged in whose token could go with it.
+TEST_F(Manager, KeepsUsageThroughAnOutageOfYearsUntilTheNextLogin) {
   log_in();
   use(3);
   server.on(kUsage, Reply{.status = 503});
   EXPECT_TRUE(log_out());
-  const std::vector<std::string> refused = delivered(kUsage);
+  EXPECT_THAT(billed(), ElementsAre("u1: 3", "u1: 3"));
 
-  server.on(kUsage, Reply{});
+  server.on(kUsage, [](const loopback::Request& request) {
+    return Reply{.status = request.header("Authorization") ? 200 : 403};
+  });
   clock.advance(std::chrono::years(9));
-  EXPECT_EQ(server.wait_for(kUsage, refused.size() + 1).body, refused.at(0));
+  server.wait_for(kUsage, 3);
+  log_in("u2");
+  use(4);
+  clock.advance(60s);
+  server.wait_for(kUsage, 5);
+  EXPECT_THAT(billed(), ElementsAre("u1: 3", "u1: 3", "u1: 3", "u1: 3", "u2: 1"));
 }
 
 TEST_F(Manager, LeavesNothingToTheNextUserWhenTheLogoutsEventsFail) {

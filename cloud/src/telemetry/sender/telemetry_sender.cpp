@@ -117,8 +117,14 @@ TelemetrySender::Result TelemetrySender::send(const http::HttpClient& client, co
   log.debug("Telemetry event body: <{} bytes>", body->size());
 
   const http::Headers headers = settings_.header_provider ? settings_.header_provider() : http::Headers();
-  return client.request_raw(make_request(own.url.value_or(settings_.url), headers), std::move(*body), stop)
-      .map_error(judge);
+  const http::Request request = make_request(own.url.value_or(settings_.url), headers);
+  const bool lacks_token = settings_.needs_token && !request.bearer_token;
+  return client.request_raw(request, std::move(*body), stop).map_error([lacks_token](HttpClientError error) {
+    SendFailure failure = judge(std::move(error));
+    // Some services answer 403 then. The next user's login brings a token, and the event is still good.
+    if (lacks_token && failure.kind == SendFailure::Refused) failure.kind = SendFailure::Retryable;
+    return failure;
+  });
 }
 
 Expected<AppInsightsEnvelope, TelemetryError> TelemetrySender::wrap_in_appinsights(

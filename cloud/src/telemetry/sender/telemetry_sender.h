@@ -34,6 +34,7 @@ struct TelemetrySenderSettings {
   std::shared_ptr<const AgentSlot> agent_state = std::make_shared<AgentSlot>();
   HeaderProvider header_provider;
   RequestOverride request_override;
+  bool needs_token = false;
   bool use_plain_json = true;
 };
 
@@ -42,7 +43,7 @@ struct SendFailure {
   enum Kind : std::uint8_t {
     Cancelled,  // by the caller's stop token; that is no attempt
     TimedOut,
-    Retryable,   // by the rules of retry_rules.h
+    Retryable,   // by the rules of retry_rules.h, or for want of a token
     Refused,     // an HttpError that no later try will mend
     Unsendable,  // the event has no body
   };

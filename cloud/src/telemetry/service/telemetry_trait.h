@@ -40,7 +40,8 @@ struct TelemetryServiceConfig {
   std::optional<std::chrono::seconds> max_event_age;  // absent, and always in memory: 48 hours
   HeaderProvider header_provider;                     // both may be empty
   RequestOverride request_override;
-  bool plain_json = true;  // false: each event in an Application Insights envelope
+  bool needs_token = false;  // refused without a token, an event waits for one
+  bool plain_json = true;    // false: each event in an Application Insights envelope
   types::enums::Environment environment = types::enums::Environment::Production;
 };
 
