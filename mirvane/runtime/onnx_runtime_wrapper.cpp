@@ -26,13 +26,13 @@ void getSessionOptions_OpenVINO(Ort::SessionOptions& options, int threads) {
 
 }  // namespace
 
-std::shared_ptr<Ort::Env> getEnv() {
-  static const auto environment = std::make_shared<Ort::Env>(ORT_LOGGING_LEVEL_WARNING, "ONNXRuntimeModel");
+// These two are never destroyed: a host's global variable may hold a model, and call it while the process ends.
+Ort::Env& getEnv() {
+  static auto& environment = *new Ort::Env(ORT_LOGGING_LEVEL_WARNING, "ONNXRuntimeModel");
   return environment;
 }
 
 const Ort::MemoryInfo& getMemoryInfo() {
-  // Never destroyed: a model in a host's global variable may still be called while the process ends.
   static const auto& memory =
       *new Ort::MemoryInfo(Ort::MemoryInfo::CreateCpu(OrtArenaAllocator, OrtMemTypeDefault));
   return memory;

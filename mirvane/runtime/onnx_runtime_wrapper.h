@@ -1,15 +1,14 @@
 // ONNX Runtime as all sessions of the process share it.
 #pragma once
 
-#include <memory>
+#include <string>
 
 #include <onnxruntime_cxx_api.h>
 
 namespace talvo::nn::ONNXRuntimeWrapper {
 
-// Whoever keeps a session keeps the environment too: without it the session's end would wait for ever, and at
-// the end of the process static objects go in an order that nobody controls.
-std::shared_ptr<Ort::Env> getEnv();
+// What all sessions are made in.
+Ort::Env& getEnv();
 
 // Where tensors over our own memory lie.
 const Ort::MemoryInfo& getMemoryInfo();

@@ -5,6 +5,7 @@
 
 #include "runtime/h5_utils.h"
 #include "runtime/onnx_check.h"
+#include "runtime/onnx_runtime_use.h"
 #include "runtime/onnx_runtime_wrapper.h"
 #include "runtime/thread_count.h"
 
@@ -31,8 +32,9 @@ void OnnxSession::load(const InferenceContext& ctx, hid_t group) {
   const int threads = ChooseThreads(ctx, group);
   NetworkBytes graph = loadOnnxModelGraph(group, "model_graph");
   CheckNetwork(graph);
-  environment_ = ONNXRuntimeWrapper::getEnv();
-  session_ = std::make_unique<Ort::Session>(*environment_, graph.data(), std::string_view(graph).size(),
+  Ort::Env& environment = ONNXRuntimeWrapper::getEnv();
+  const OnnxRuntimeUse use;
+  session_ = std::make_unique<Ort::Session>(environment, graph.data(), std::string_view(graph).size(),
                                             ONNXRuntimeWrapper::getSessionOptions(provider, threads));
   cacheNameMetadata();
 }
@@ -60,6 +62,7 @@ std::vector<Ort::Value> OnnxSession::run(const std::vector<const char*>& inputNa
 
 void OnnxSession::run(const std::vector<const char*>& inputNames, const std::vector<Ort::Value>& inputs,
                       const std::vector<const char*>& outputNames, std::vector<Ort::Value>& outputs) const {
+  const OnnxRuntimeUse use;
   session_->Run(Ort::RunOptions(nullptr), inputNames.data(), inputs.data(), inputs.size(), outputNames.data(),
                 outputs.data(), outputNames.size());
 }

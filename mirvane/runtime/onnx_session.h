@@ -51,7 +51,6 @@ class OnnxSession {
  private:
   void cacheNameMetadata();
 
-  std::shared_ptr<Ort::Env> environment_;  // must outlive the session
   std::unique_ptr<Ort::Session> session_;
   std::vector<std::string> names_;  // the texts of inputNames, then of outputNames
 };

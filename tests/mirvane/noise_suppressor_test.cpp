@@ -1,6 +1,9 @@
 // The packaged noise suppressor sounds in the library as on the bare runtime.
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
 #include <memory>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -39,6 +42,23 @@ TEST(VoiceConverter, MayOutliveTheRuntime) {
         },
         testing::ExitedWithCode(0), "");
   }
+}
+
+// The runtime takes itself apart beside a thread that still works.
+TEST(VoiceConverter, MayBeInUseWhenTheProcessExits) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto program = [] {
+    static std::atomic<int> loads = 0;
+    std::thread([file = test::TestModel("networks.hdf5")] {
+      for (std::vector<float> block(320);; ++loads) {
+        const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+        if (voice->LoadUnifiedModel(file, "trimmed").ok()) voice->ProcessSamples(block);
+      }
+    }).detach();
+    while (loads < 2) std::this_thread::yield();
+    std::exit(0);
+  };
+  for (int i = 0; i < 10; ++i) EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
