@@ -32,7 +32,8 @@ OpRegistry::OpRegistry() {
 }
 
 const OpRegistry& OpRegistry::getInstance() {
-  static const OpRegistry registry;
+  // Never destroyed: a model may still be loading while the process ends.
+  static const OpRegistry& registry = *new OpRegistry;
   return registry;
 }
 

@@ -7,6 +7,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include <pthread.h>
+
 namespace talvo::nn {
 namespace {
 
@@ -18,16 +20,22 @@ constexpr auto kLongestWait = 5s;
 std::atomic<int> uses = 0;
 std::atomic<bool> exiting = false;
 
+// A child process has none of the threads whose uses were counted.
+void ForgetUses() {
+  uses = 0;
+}
+
 void EndUses() {
   exiting = true;
-  const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
+  static const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
   while (uses > 0 && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
 }
 
 }  // namespace
 
 OnnxRuntimeUse::OnnxRuntimeUse() {
-  [[maybe_unused]] static const int installed = std::atexit(EndUses);
+  [[maybe_unused]] static const bool installed =
+      std::atexit(EndUses) == 0 && pthread_atfork(nullptr, nullptr, ForgetUses) == 0;
   ++uses;  // before the look at `exiting`, or the handler could miss it
   if (!exiting) return;
   --uses;
