@@ -88,6 +88,22 @@ TEST(DownloadManager, LetsTheNewestVersionTakeThePlaceOfARunningOne) {
   EXPECT_EQ(support::content_of(manager.directory.path() / "A1"), "one");
 }
 
+// The accents of a model are in its file's name, not in its version.
+TEST(DownloadManager, LetsAnotherFileOfTheSameVersionTakeThePlaceOfARunningOne) {
+  Manager manager;
+  manager.server.on("GET /A1", Reply{.hold = Gate()});
+  manager.add(manager.item("A", "1"));
+  manager.server.wait_for("GET /A1");
+  DownloadItem other = manager.item("A", "1");
+  other.download_url = manager.server.url("/other");
+  other.destination_path = manager.directory.path() / "other";
+  manager.add(other);
+
+  ASSERT_TRUE(manager.events.AwaitValue("completed A1"));
+  EXPECT_EQ(manager.events.All().at(1), "cancelled A1");
+  EXPECT_EQ(support::content_of(other.destination_path), "content");
+}
+
 TEST(DownloadManager, GivesUpAfterFourTriesUntilTheItemIsAddedAgain) {
   Manager manager;
   manager.server.on("GET /A1", Reply{.status = 404});

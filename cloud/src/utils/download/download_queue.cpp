@@ -23,19 +23,16 @@ std::string log_name(const DownloadItem& item) {
 }
 
 void DownloadQueue::add(DownloadItem item) {
-  const auto has_same_key = [&](const DownloadQueueItem& entry) {
-    return entry.item.queue_key == item.queue_key;
+  const auto brings_file = [&](const DownloadQueueItem& entry) {
+    return entry.state != DownloadState::Failed && entry.item.destination_path == item.destination_path;
   };
-  if (const auto existing = std::ranges::find_if(entries_, has_same_key); existing != entries_.end()) {
-    const bool stays = existing->item.version == item.version && existing->state != DownloadState::Failed;
+  const auto existing = std::ranges::find_if(
+      entries_, [&](const DownloadQueueItem& entry) { return entry.item.queue_key == item.queue_key; });
+  if (existing != entries_.end()) {
+    const bool stays = existing->item.version == item.version && brings_file(*existing);
     if (!stays) drop_replaced(*existing, item);
   }
-
-  const auto brings_item = [&](const DownloadQueueItem& entry) {
-    return entry.state != DownloadState::Failed &&
-           (has_same_key(entry) || entry.item.destination_path == item.destination_path);
-  };
-  if (std::ranges::any_of(entries_, brings_item)) {
+  if (std::ranges::any_of(entries_, brings_file)) {
     log.debug("Item {} already in queue. Skipping.", log_name(item));
     return;
   }
@@ -44,7 +41,7 @@ void DownloadQueue::add(DownloadItem item) {
 }
 
 void DownloadQueue::drop_replaced(DownloadQueueItem& existing, const DownloadItem& item) {
-  if (existing.item.version == item.version) {
+  if (existing.item.version == item.version && existing.state == DownloadState::Failed) {
     log.debug("Item {} previously failed. Re-queuing.", log_name(item));
   }
   log.debug("Found existing item {} (state: {}). New version: {}", log_name(existing.item),

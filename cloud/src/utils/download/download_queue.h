@@ -39,8 +39,9 @@ struct DownloadQueueItem {
 // Holds at most one entry for each key. Pointers to entries are good until the next one is added or removed.
 class DownloadQueue {
  public:
-  // Takes the place of another version, whose download is cancelled, and of an entry that has failed. Changes
-  // nothing when the same version is waiting or under way, and adds nothing when another key brings this file.
+  // Takes the place of another version or file, whose download is cancelled, and of an entry that has failed.
+  // Changes nothing when the same file of this version is waiting or under way, and adds nothing when another
+  // key brings the file.
   void add(DownloadItem item);
 
   // The pending entry of the highest priority, among equals the oldest. Null when none is pending.
