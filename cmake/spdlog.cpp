@@ -26,7 +26,6 @@
 namespace spdlog {
 
 using details::console_mutex;
-using details::console_nullmutex;
 
 template class sinks::base_sink<std::mutex>;
 template class sinks::base_sink<details::null_mutex>;
