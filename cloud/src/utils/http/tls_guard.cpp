@@ -1,6 +1,8 @@
 // The exit handler, and the count of the guards that it waits for.
 #include "utils/http/tls_guard.h"
 
+#include <openssl/crypto.h>
+
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -11,8 +13,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A transfer ends at once, unless its receiver is pausing. That must not keep the host from exiting.
-constexpr auto kLongestWait = 1s;
+// A transfer ends at once, unless its receiver is pausing, or a busy machine takes long to read the certificates.
+// That must not keep the host from exiting.
+constexpr auto kLongestWait = 5s;
 
 std::atomic<int> guards = 0;
 
@@ -39,10 +42,14 @@ TlsGuard::TlsGuard(bool is_needed) : is_needed_(is_needed) {
   if (!is_needed) return;
   exiting_ = exit_source().get_token();
   ++guards;
+  is_in_time_ = !exiting_.stop_requested();
 }
 
+// What OpenSSL keeps for a thread is freed when the thread ends. That could be beside its exit handler, or after it.
 TlsGuard::~TlsGuard() {
-  if (is_needed_) --guards;
+  if (!is_needed_) return;
+  if (is_in_time_ && exiting_.stop_requested()) OPENSSL_thread_stop();
+  --guards;
 }
 
 }  // namespace talvo_sdk::http

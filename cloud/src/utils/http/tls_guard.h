@@ -14,7 +14,7 @@ class TlsGuard {
   // Called once, after OpenSSL has been initialised: exit handlers run in reverse order.
   static void install();
 
-  // The exit waits for a guard that is needed, a second at most. Any other does nothing.
+  // The exit waits for a guard that is needed, five seconds at most. Any other does nothing.
   explicit TlsGuard(bool is_needed);
   ~TlsGuard();
   TlsGuard(const TlsGuard&) = delete;
@@ -25,6 +25,7 @@ class TlsGuard {
 
  private:
   const bool is_needed_;
+  bool is_in_time_ = false;  // the exit waits for it
   std::stop_token exiting_;
 };
 
