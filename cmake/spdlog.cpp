@@ -1,4 +1,4 @@
-// spdlog's own code, compiled once in place of in every file that logs. Debian has it as a shared library too,
+// spdlog's own code, compiled once and not in every file that logs. Debian has it as a shared library too,
 // but that keeps a single registry per process, which belongs to the host.
 #include <spdlog/async.h>
 #include <spdlog/async_logger-inl.h>

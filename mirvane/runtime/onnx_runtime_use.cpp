@@ -25,6 +25,7 @@ void ForgetUses() {
   uses = 0;
 }
 
+// Runs more than once at an exit, all with the same deadline.
 void EndUses() {
   exiting = true;
   static const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
