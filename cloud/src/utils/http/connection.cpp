@@ -6,12 +6,13 @@
 
 #include <dlfcn.h>
 #include <fmt/format.h>
+#include <sys/socket.h>
 
-#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <new>
 
+#include "utils/http/intake.h"
 #include "utils/http/reply_text.h"
 #include "utils/http/sigpipe_guard.h"
 #include "utils/http/tls_guard.h"
@@ -21,9 +22,13 @@ namespace {
 
 using Failure = HttpClientError::Failure;
 
-// No reply of our services comes near the first. Of a failure the beginning tells enough.
-constexpr std::size_t kLargestBody = std::size_t{64} << 20;
-constexpr std::size_t kLargestFailureBody = std::size_t{64} << 10;
+// The server's silence, and a reply that isn't worth its rest, are noticed that late.
+constexpr int kLongestPoll = 500;  // milliseconds
+
+// Programs that the host starts meanwhile don't inherit it.
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
+  return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+}
 
 // libcurl reads all variables for proxies itself, but this one only in lower case.
 const char* proxy_in_capitals(const Url& url) {
@@ -96,9 +101,7 @@ struct Connection::Exchange {
   std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers{nullptr, curl_slist_free_all};
   std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form{nullptr, curl_mime_free};
 
-  std::string body;
-  bool is_enough = false;     // what is still to come needn't be waited for
-  bool is_streaming = false;  // the receiver has had the head, and gets the body
+  std::unique_ptr<Intake> intake;  // once the head is there
   // When the server was last heard, or the receiver last returned: the time that it takes is no silence.
   std::chrono::steady_clock::time_point last_activity = std::chrono::steady_clock::now();
   std::array<char, CURL_ERROR_SIZE> cause{};
@@ -174,7 +177,8 @@ void Connection::Exchange::set_proxy(const std::string& proxy, const Url& url) {
   }
 }
 
-// Called with each line of the head, then with an empty one.
+// Called with each line of the head, then with an empty one. Some heads come before that of the reply, and lines of
+// the same kind may come after its body.
 std::size_t Connection::Exchange::take_header(const char* line, std::size_t, std::size_t size,
                                               Exchange* exchange) try {
   const bool is_last = std::string_view(line, size).find_first_not_of("\r\n") == std::string_view::npos;
@@ -187,12 +191,9 @@ std::size_t Connection::Exchange::take_header(const char* line, std::size_t, std
 
 // False when the receiver doesn't want the body.
 bool Connection::Exchange::end_head() {
-  if (wanted.kind == Wanted::Status) is_enough = is_success(status());
-  if (wanted.kind != Wanted::Stream || is_streaming) return true;
-  is_enough = status() >= 400;  // libcurl tells where a redirect leads only at its end
-  is_streaming = is_success(status());
-  return !is_streaming ||
-         wanted.receiver->on_head({status(), header("Content-Length"), header("Content-Range")});
+  if (intake || status() < 200) return true;
+  intake = make_intake(status(), wanted);
+  return intake->begin({status(), header("Content-Length"), header("Content-Range")});
 }
 
 bool Connection::Exchange::is_silent_for(std::chrono::milliseconds longest) const {
@@ -201,18 +202,9 @@ bool Connection::Exchange::is_silent_for(std::chrono::milliseconds longest) cons
 
 std::size_t Connection::Exchange::take_body(const char* data, std::size_t, std::size_t size,
                                             Exchange* exchange) try {
-  if (exchange->is_enough) return size;
-  if (exchange->is_streaming) {
-    const bool goes_on = exchange->wanted.receiver->on_chunk({data, size});
-    exchange->last_activity = std::chrono::steady_clock::now();
-    return goes_on ? size : CURL_WRITEFUNC_ERROR;
-  }
-  const bool success = is_success(exchange->status());
-  const std::size_t room = (success ? kLargestBody : kLargestFailureBody) - exchange->body.size();
-  if (success && size > room) return CURL_WRITEFUNC_ERROR;
-  exchange->body.append(data, std::min(size, room));
-  exchange->is_enough = size > room;
-  return size;
+  const bool goes_on = exchange->intake->take({data, size});
+  exchange->last_activity = std::chrono::steady_clock::now();
+  return goes_on ? size : CURL_WRITEFUNC_ERROR;
 } catch (const std::bad_alloc&) {  // which must not fly through libcurl
   return CURL_WRITEFUNC_ERROR;
 }
@@ -249,6 +241,7 @@ Expected<Reply, HttpClientError> Connection::send(const Message& message, Wanted
   exchange.set(CURLOPT_NOSIGNAL, 1L);    // other threads need theirs
   exchange.set(CURLOPT_QUICK_EXIT, 1L);  // doesn't wait for a name look-up that is given up
   exchange.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  exchange.set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
   exchange.set(CURLOPT_HEADERFUNCTION, &Exchange::take_header);
   exchange.set(CURLOPT_HEADERDATA, &exchange);
   exchange.set(CURLOPT_WRITEFUNCTION, &Exchange::take_body);
@@ -275,30 +268,34 @@ CURLcode Connection::transfer(const Exchange& exchange, const std::stop_token& s
   while (!stop.stop_requested() && !tls.exiting().stop_requested()) {
     curl_multi_perform(multi_.get(), &running);
     is_silent = exchange.wanted.kind == Wanted::Stream && exchange.is_silent_for(settings_.timeout);
-    if (running == 0 || exchange.is_enough || is_silent) break;
-    curl_multi_poll(multi_.get(), nullptr, 0, 1000, nullptr);
+    const bool has_enough = exchange.intake && exchange.intake->has_enough();
+    if (running == 0 || is_silent || has_enough) break;
+    curl_multi_poll(multi_.get(), nullptr, 0, kLongestPoll, nullptr);
   }
   CURLcode result = is_silent ? CURLE_OPERATION_TIMEDOUT : CURLE_ABORTED_BY_CALLBACK;
-  if (exchange.is_enough) result = CURLE_OK;
   int further = 0;
   if (const CURLMsg* message = curl_multi_info_read(multi_.get(), &further)) result = message->data.result;
   curl_multi_remove_handle(multi_.get(), easy_.get());
   return result;
 }
 
+// libcurl calls it a success, too, when the connection closes within the head.
 Expected<Reply, HttpClientError> Connection::outcome(const Exchange& exchange, CURLcode result,
                                                      const std::string& url) {
   const auto error = [](Failure failure, std::string detail) {
     return Unexpected<HttpClientError>(HttpClientError::request(failure, std::move(detail)));
   };
+  const Intake* const intake = exchange.intake.get();
+  if (intake && intake->is_settled()) result = CURLE_OK;
   if (result == CURLE_ABORTED_BY_CALLBACK) return error(Failure::Cancelled, "cancelled");
-  Reply reply{exchange.status(), {}, {}};
-  if (reply.status < 200) {
+  if (!intake) {
+    if (result == CURLE_OK) result = CURLE_RECV_ERROR;
     return error(failure_of(result), fmt::format("error sending request for url ({}): {}", url,
                                                  cause_of(result, exchange.cause.data())));
   }
+  Reply reply{exchange.status(), {}, {}};
   if (result == CURLE_OK) {
-    reply.body = reply_text(exchange.body, exchange.text(CURLINFO_CONTENT_TYPE));
+    reply.body = reply_text(intake->body(), exchange.text(CURLINFO_CONTENT_TYPE));
     reply.redirect_to = exchange.text(CURLINFO_REDIRECT_URL);
   } else if (is_success(reply.status)) {
     return error(result == CURLE_OPERATION_TIMEDOUT ? Failure::Timeout : Failure::Other,

@@ -32,9 +32,9 @@ class Connection {
   explicit Connection(const ConnectionSettings& settings);
   ~Connection();
 
-  // Follows no redirect. The stop token ends it at once. A success counts only with its whole body, unless
-  // just the status is wanted; the body of a failure may be shortened or missing. A stream has no time-out for
-  // the whole: it ends when the server is silent for as long as the settings give to other requests.
+  // Follows no redirect. The stop token ends it at once. What counts as a reply is told in intake.h; the body of a
+  // refusal may be shortened or missing. A stream has no time-out for the whole: it ends when the server is silent
+  // for as long as the settings give to other requests.
   Expected<Reply, HttpClientError> send(const Message& message, Wanted wanted,
                                         std::chrono::milliseconds timeout, const std::stop_token& stop);
 

@@ -1,12 +1,19 @@
 // Requests to a real server that answers well, badly, slowly or never.
 #include "utils/http/http_client.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
+#include <asio/buffer.hpp>
 #include <asio/io_context.hpp>
 #include <asio/ip/tcp.hpp>
+#include <asio/read_until.hpp>
+#include <asio/write.hpp>
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 #include <functional>
@@ -22,6 +29,7 @@ namespace talvo_sdk::http {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_view_literals;
 using loopback::Server;
 using testing::AllOf;
 using testing::HasSubstr;
@@ -145,6 +153,25 @@ TEST(HttpClient, TellsWhatWentWrong) {
   EXPECT_TRUE(client().request_raw({.method = "POST", .url = url + "/empty"}, "", kNeverStops));
 }
 
+TEST(HttpClient, TakesHalfAHeadForNoReply) {
+  asio::io_context context;
+  asio::ip::tcp::acceptor acceptor(context, {asio::ip::address_v4::loopback(), 0});
+  const std::jthread server([&] {
+    for (int request = 0; request < 3; ++request) {
+      asio::ip::tcp::socket socket = acceptor.accept();
+      std::string head;
+      asio::read_until(socket, asio::dynamic_buffer(head), "\r\n\r\n");
+      asio::write(socket, asio::buffer("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n"sv));
+    }
+  });
+  const std::string url = fmt::format("http://127.0.0.1:{}", acceptor.local_endpoint().port());
+  const auto no_head = [](const Head&) { return ADD_FAILURE(), true; };
+  EXPECT_EQ(error_of(url).failure, Failure::Sending);
+  EXPECT_EQ(client().request_raw({.method = "POST", .url = url}, "", kNeverStops).error().failure,
+            Failure::Sending);
+  EXPECT_EQ(client().download({.url = url}, no_head, {}, kNeverStops).error().failure, Failure::Sending);
+}
+
 TEST(HttpClient, SendsNoHeaderThatCouldBecomeTwo) {
   Server server;
   const std::string injected = "b\r\nX-Other: 1";
@@ -234,6 +261,43 @@ TEST(HttpClient, EndsWhenTheTimeIsOverOrTheCallerStops) {
       client().request<json::Any>({.url = server.url("/dead")}, stop.get_token()).error().is_cancelled());
   EXPECT_EQ(server.requests("GET /dead").size(), 2);
   EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
+
+TEST(HttpClient, KeepsAConnectionWhoseReplyCameInParts) {
+  std::atomic<int> connections = 0;
+  std::vector<std::jthread> bodies;
+  Server server;
+  server.on("*", [&](const loopback::Request&) {
+    thread_local bool is_new = true;  // each connection has a thread
+    connections += std::exchange(is_new, false);
+    loopback::Gate gate;
+    bodies.emplace_back([gate]() mutable {
+      std::this_thread::sleep_for(20ms);
+      gate.open();
+    });
+    return loopback::Reply{.body = "{}", .hold = gate, .hold_after = 0};
+  });
+  for (int event = 0; event < 3; ++event) {
+    EXPECT_TRUE(client().request_raw({.method = "POST", .url = server.url()}, "", kNeverStops));
+  }
+  EXPECT_EQ(connections, 1);
+}
+
+TEST(HttpClient, LeavesItsConnectionsToNoOtherProgram) {
+  Server server;
+  server.on("*", loopback::Reply{});
+  EXPECT_TRUE(client().request_raw({.method = "POST", .url = server.url()}, "", kNeverStops));
+  int found = 0;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    const int descriptor = std::stoi(entry.path().filename());
+    sockaddr_in peer{};
+    socklen_t size = sizeof(peer);
+    if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) != 0) continue;
+    if (peer.sin_family != AF_INET || ntohs(peer.sin_port) != server.port()) continue;
+    ++found;
+    EXPECT_TRUE(fcntl(descriptor, F_GETFD) & FD_CLOEXEC);
+  }
+  EXPECT_EQ(found, 1);
 }
 
 std::ptrdiff_t open_descriptors() {
