@@ -90,12 +90,15 @@ Expected<Reply, HttpClientError> exchange(Connection& connection, Message messag
     if (!reply || !is_redirect(reply->status) || reply->redirect_to.empty()) return reply;
     auto url = parse_address(reply->redirect_to);
     if (!url) return Error(url.error());
-    if (redirects == kMostRedirects || !may_follow(message.url, *url)) {
+    Message next = redirected(message, reply->status, std::move(*url));
+    // Where only the status counts, that of another request tells nothing: a network's sign-in page may have answered.
+    const bool is_lost = wanted.kind == Wanted::Status && next.method != message.method;
+    if (redirects == kMostRedirects || is_lost || !may_follow(message.url, next.url)) {
       return Error(HttpClientError::request(
           HttpClientError::Failure::Other,
           fmt::format("error following redirect for url ({})", without_secrets(message.url.text))));
     }
-    message = redirected(std::move(message), reply->status, std::move(*url));
+    message = std::move(next);
     const auto spent =
         std::chrono::floor<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
     if (timeout > 0ms) left = std::max(timeout - spent, 1ms);

@@ -82,7 +82,8 @@ class HttpClient {
     return read<Result>(request_impl(request, "", std::move(form), stop));
   }
 
-  // Sends JSON that is written already, and doesn't care what a successful reply says.
+  // Sends JSON that is written already, and doesn't care what a successful reply says. So it follows no redirect that
+  // would turn it into a GET.
   Expected<void, HttpClientError> request_raw(const Request& request, std::string body,
                                               const std::stop_token& stop) const;
 

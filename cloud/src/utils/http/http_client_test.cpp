@@ -226,6 +226,19 @@ TEST(HttpClient, KeepsTokensFromOtherServersOnRedirects) {
   EXPECT_EQ(first.wait_for("POST /other").header("Authorization"), "Bearer t");
 }
 
+// The network's sign-in page answers in the place of the service.
+TEST(HttpClient, PostsNothingByWayOfAnotherPage) {
+  Server server;
+  server.on("*", loopback::Reply{});
+  server.on("POST /events", loopback::Reply{.status = 302, .headers = {{"Location", "/sign-in"}}},
+            loopback::Reply{.status = 307, .headers = {{"Location", "/moved"}}});
+  const Request post{.method = "POST", .url = server.url("/events")};
+  EXPECT_THAT(client().request_raw(post, "{}", kNeverStops).error().text(),
+              StartsWith("Request failed: error following redirect for url ("));
+  EXPECT_TRUE(client().request_raw(post, "{}", kNeverStops));
+  EXPECT_THAT(server.lines(), testing::ElementsAre("POST /events", "POST /events", "POST /moved"));
+}
+
 // Everything goes through the proxy here, and it would read all that is sent on.
 TEST(HttpClient, FollowsNoRedirectThatOthersCanReadAlong) {
   Server proxy;
