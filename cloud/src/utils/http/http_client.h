@@ -17,8 +17,8 @@
 //
 // Once the process exits, requests under TLS end as if they had been stopped (tls_guard.h).
 //
-// The log gets the address without its query, and the body of a failed reply without what it repeats of the
-// request. It never gets a successful one.
+// The log gets the address without its query, and the beginning of a failed reply's body without what it repeats of
+// the request. It never gets a successful one.
 #pragma once
 
 #include <chrono>

@@ -426,6 +426,10 @@ TEST(Masking, HidesWholeWordsOfTheRequest) {
   for (const auto& [reply, masked] : cases) EXPECT_EQ(without_request(reply, words), masked);
 }
 
+TEST(Masking, LeavesTheBeginningOfALongText) {
+  EXPECT_EQ(without_request(std::string(999, 'x') + "ér", {}), std::string(999, 'x') + "\uFFFD");
+}
+
 // The handler runs after that of OpenSSL, as the destructor of a host's global SDK does.
 TEST(TlsGuard, LetsNoHandshakeOutliveOpenSsl) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");

@@ -8,9 +8,12 @@
 #include <memory>
 
 #include "utils/http/message.h"
+#include "utils/text/unicode.h"
 
 namespace talvo_sdk::http {
 namespace {
+
+constexpr std::size_t kLongestText = 1000;
 
 bool is_in_word(unsigned char c) {
   return std::isalnum(c) != 0 || c == '-' || c == '_' || c >= 0x80;
@@ -60,11 +63,12 @@ Words words_of(const Message& request) {
 
 std::string without_request(std::string_view reply, const Words& request) {
   std::string masked;
-  while (!reply.empty()) {
+  while (!reply.empty() && masked.size() < kLongestText) {
     const std::string_view piece = take_piece(reply);
     masked += std::binary_search(request.begin(), request.end(), piece) ? "*" : piece;
   }
-  return masked;
+  masked.resize(std::min(masked.size(), kLongestText));
+  return text::to_valid_utf8(masked);  // the last character may have been cut
 }
 
 }  // namespace talvo_sdk::http

@@ -16,7 +16,8 @@ using Words = std::vector<std::string>;
 // JSON members are none.
 Words words_of(const Message& request);
 
-// The text with a "*" for each of these words. A word inside a longer one stays.
+// The text with a "*" for each of these words. A word inside a longer one stays. Only the first 1,000 bytes come back:
+// an outage repeats its page with every request.
 std::string without_request(std::string_view reply, const Words& request);
 
 }  // namespace talvo_sdk::http
