@@ -17,6 +17,7 @@ telemetry::TelemetryServiceConfig config_for(const ProducerSetup& setup,
       create_bearer_token_header_provider(std::move(token)), route.request_override, route.max_event_age);
   config.url = services.address(route.service, setup.environment) + route.path;
   config.needs_token = true;
+  config.is_billed = route.is_billed;
   return config;
 }
 

@@ -40,6 +40,7 @@ struct EventRoute {
   std::string client_name;
   telemetry::RequestOverride request_override;
   std::optional<std::chrono::seconds> max_event_age;
+  bool is_billed = false;
 };
 
 class EventChannel {

@@ -29,7 +29,8 @@ StateManager::StateManager(const ProducerSetup& setup)
                     {.path = "/api/v1/events/sdk/counter",
                      .table_name = "sdk_metrics_events",
                      .client_name = "sdk_metrics_counter",
-                     .max_event_age = kMaxUsageAge},
+                     .max_event_age = kMaxUsageAge,
+                     .is_billed = true},
                     types::enums::TelemetryEventType::EndpointMetricsEvent, raw_metrics_provider_),
       transcript_service_(setup, bearer_token_) {}
 

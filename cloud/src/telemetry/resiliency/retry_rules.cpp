@@ -15,10 +15,9 @@ constexpr std::string_view kSignsOfPassingFailure[] = {
     "status 0",
     "http 401", "status 401", "unauthorized",  // the next try may have a new token
     "http 429", "status 429", "too many requests",
-    "http 500", "status 500", "http 501", "status 501", "http 502", "status 502",
-    "http 503", "status 503", "http 504", "status 504", "http 505", "status 505",
+    "http 5", "status 5", "status 425",
     "connection", "timeout", "dns", "network", "refused", "connect error",
-    "error sending request for url", "mock http error",
+    "error sending request for url", "error following redirect for url", "mock http error",
 };
 // clang-format on
 

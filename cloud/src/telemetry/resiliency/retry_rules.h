@@ -8,8 +8,8 @@
 
 namespace talvo_sdk::telemetry {
 
-// True when no reply came, for the statuses 401, 429 and 500 to 505, and for any reply that speaks of a time-out
-// or the network.
+// True when no reply came, or only a redirect elsewhere; for the statuses 401, 408, 425, 429 and all from 500; and for
+// any reply that speaks of a time-out or the network.
 bool should_retry_http_error(std::string_view error_text);
 
 // For a 429: the seconds that stand behind "retry-after:" in its body, otherwise 60.

@@ -13,14 +13,14 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(RetryRules, TellWhatMayPass) {
-  for (const char* text : {"Request failed with status 401 X: ", "Request failed with status 505 X: ",
-                           "Request failed with status 408 Request Timeout: ",
-                           "Request failed with status 400 Bad Request: no CONNECTION to the database",
-                           "Request failed: error sending request for url (https://a/): x"}) {
+  for (const char* text :
+       {"Request failed with status 401 X: ", "Request failed with status 507 X: ",
+        "Request failed with status 408 Request Timeout: ", "Request failed with status 425 Too Early: ",
+        "Request failed with status 400 Bad Request: no CONNECTION to the database",
+        "Request failed: error sending request for url (https://a/): x"}) {
     EXPECT_TRUE(should_retry_http_error(text)) << text;
   }
-  for (const char* text :
-       {"", "Request failed with status 403 Forbidden: ", "Request failed with status 506 X: "}) {
+  for (const char* text : {"", "Request failed with status 403 Forbidden: "}) {
     EXPECT_FALSE(should_retry_http_error(text)) << text;
   }
 }

@@ -48,20 +48,9 @@ http::Request make_request(std::string url, const http::Headers& headers) {
   return request;
 }
 
-SendFailure::Kind kind_of(const HttpClientError& error) {
-  if (error.is_cancelled()) return SendFailure::Cancelled;
-  if (error.failure == HttpClientError::Failure::Timeout) return SendFailure::TimedOut;
-  return should_retry_http_error(error.text()) ? SendFailure::Retryable : SendFailure::Refused;
-}
-
-// The rules read the whole reply. Nothing of it gets further than here.
-SendFailure judge(HttpClientError error) {
-  SendFailure failure{.kind = kind_of(error), .rate_limit_delay = extract_rate_limit_delay(error.text())};
-  if (error.kind == HttpClientError::Kind::HttpError && !error.detail.empty()) {
-    error.detail = fmt::format("<{} bytes>", error.detail.size());
-  }
-  failure.error = {TelemetryError::HttpError, error.text()};
-  return failure;
+// Whether the service has found fault with the event itself. Other refusals may be those of a gateway before it.
+bool condemns_event(int status) {
+  return status == 400 || status == 413 || status == 422;
 }
 
 }  // namespace
@@ -119,12 +108,32 @@ TelemetrySender::Result TelemetrySender::send(const http::HttpClient& client, co
   const http::Headers headers = settings_.header_provider ? settings_.header_provider() : http::Headers();
   const http::Request request = make_request(own.url.value_or(settings_.url), headers);
   const bool lacks_token = settings_.needs_token && !request.bearer_token;
-  return client.request_raw(request, std::move(*body), stop).map_error([lacks_token](HttpClientError error) {
-    SendFailure failure = judge(std::move(error));
-    // Some services answer 403 then. The next user's login brings a token, and the event is still good.
-    if (lacks_token && failure.kind == SendFailure::Refused) failure.kind = SendFailure::Retryable;
-    return failure;
+  return client.request_raw(request, std::move(*body), stop).map_error([&](HttpClientError error) {
+    return judge(std::move(error), lacks_token);
   });
+}
+
+// The rules read the whole reply. Nothing of it gets further than here.
+SendFailure TelemetrySender::judge(HttpClientError error, bool lacks_token) const {
+  SendFailure failure{.kind = kind_of(error, lacks_token),
+                      .rate_limit_delay = extract_rate_limit_delay(error.text())};
+  if (error.kind == HttpClientError::Kind::HttpError && !error.detail.empty()) {
+    error.detail = fmt::format("<{} bytes>", error.detail.size());
+  }
+  failure.error = {TelemetryError::HttpError, error.text()};
+  return failure;
+}
+
+// Only an event that is refused goes undelivered before its time is over. So this alone decides when billed usage may.
+SendFailure::Kind TelemetrySender::kind_of(const HttpClientError& error, bool lacks_token) const {
+  if (error.is_cancelled()) return SendFailure::Cancelled;
+  if (error.failure == HttpClientError::Failure::Timeout) return SendFailure::TimedOut;
+  // Some services answer 403 then. The next user's login brings a token, and the event is still good.
+  if (lacks_token) return SendFailure::Unanswered;
+  const bool may_succeed =
+      should_retry_http_error(error.text()) || (settings_.is_billed && !condemns_event(error.status));
+  if (!may_succeed) return SendFailure::Refused;
+  return error.kind == HttpClientError::Kind::HttpError ? SendFailure::Failed : SendFailure::Unanswered;
 }
 
 Expected<AppInsightsEnvelope, TelemetryError> TelemetrySender::wrap_in_appinsights(

@@ -35,6 +35,7 @@ struct TelemetrySenderSettings {
   HeaderProvider header_provider;
   RequestOverride request_override;
   bool needs_token = false;
+  bool is_billed = false;
   bool use_plain_json = true;
 };
 
@@ -43,8 +44,9 @@ struct SendFailure {
   enum Kind : std::uint8_t {
     Cancelled,  // by the caller's stop token; that is no attempt
     TimedOut,
-    Retryable,   // by the rules of retry_rules.h, or for want of a token
-    Refused,     // an HttpError that no later try will mend
+    Unanswered,  // there was no reply from the service, or no token to ask it with
+    Failed,      // the service has answered, and a later try may succeed
+    Refused,     // no later try will
     Unsendable,  // the event has no body
   };
 
@@ -78,6 +80,8 @@ class TelemetrySender {
 
   Result send(const http::HttpClient& client, const TelemetryEvent& event, const Tags& stored_tags,
               times::Instant time, const std::stop_token& stop) const;
+  SendFailure judge(http::HttpClientError error, bool lacks_token) const;
+  SendFailure::Kind kind_of(const http::HttpClientError& error, bool lacks_token) const;
   Expected<AppInsightsEnvelope, TelemetryError> wrap_in_appinsights(const TelemetryEvent& event,
                                                                     times::Instant time,
                                                                     const Tags& stored_tags) const;

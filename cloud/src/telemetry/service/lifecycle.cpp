@@ -61,6 +61,7 @@ Result TelemetryService::initialize(TelemetryServiceConfig config) {
        .header_provider = config.header_provider,
        .request_override = config.request_override,
        .needs_token = config.needs_token,
+       .is_billed = config.is_billed,
        .use_plain_json = config.plain_json});
   if (!sender) return Unexpected<TelemetryError>(sender.error());
   set_config(ImmutableConfig{config.client_name, *sender, config.environment});

@@ -32,10 +32,12 @@ TEST(Pass, DecidesByTheReply) {
       {{.status = 204}, {}},
       {{.status = 400}, {}},
       {{.status = 404}, {}},
-      {{.status = 506}, {}},
       {{.status = 0}, {"Pending 1", "Pending 0"}},
+      {{.status = 302, .headers = {{"Location", "/sign-in"}}}, {"Pending 1", "Pending 0"}},
       {{.status = 401}, {"Pending 1", "Pending 0"}},
       {{.status = 400, .body = "Network trouble"}, {"Pending 1", "Pending 0"}},
+      {{.status = 425}, {"Pending 1", "Pending 0"}},
+      {{.status = 507}, {"Pending 1", "Pending 0"}},
       {{.status = 429}, {"RateLimited 1", "Pending 0"}},
   };
   for (const auto& [reply, rows] : cases) {
@@ -45,6 +47,20 @@ TEST(Pass, DecidesByTheReply) {
     p.service.restart_background_worker();
     EXPECT_THAT(p.delivered(), SizeIs(rows.empty() ? 2 : 1)) << reply.status;
     EXPECT_EQ(p.rows(), rows) << reply.status;
+  }
+}
+
+TEST(Pass, GivesUpBilledEventsOnlyForTheirOwnFault) {
+  for (const int status : {400, 413, 422, 403, 404, 409, 501, 530}) {
+    const bool is_at_fault = status == 400 || status == 413 || status == 422;
+    Producer p;
+    p.config.is_billed = true;
+    p.store({"1"});
+    p.server.on("POST *", Reply{.status = status});
+    EXPECT_EQ(p.service.send_event_synchronously(p.raw("2"), {}).has_value(), !is_at_fault) << status;
+    p.service.restart_background_worker();
+    p.settle();
+    EXPECT_EQ(p.rows(), is_at_fault ? Texts() : Texts({"Pending 1", "Pending 0"})) << status;
   }
 }
 

@@ -83,7 +83,8 @@ Result TelemetryService::handle_synchronous_failure(const TelemetryEvent& event,
     case SendFailure::TimedOut:
       log.warn("Synchronous send timed out (5s), falling back to DB");
       return fallback_to_db_storage(event, "Timeout after 5s");
-    case SendFailure::Retryable:
+    case SendFailure::Unanswered:
+    case SendFailure::Failed:
       log.warn("Synchronous send failed (retryable): {}, falling back to DB", error);
       return fallback_to_db_storage(event, "Send error: " + error);
     case SendFailure::Refused:

@@ -41,6 +41,7 @@ struct TelemetryServiceConfig {
   HeaderProvider header_provider;                     // both may be empty
   RequestOverride request_override;
   bool needs_token = false;  // refused without a token, an event waits for one
+  bool is_billed = false;    // an event goes only when the service finds fault with it, not after any refusal
   bool plain_json = true;    // false: each event in an Application Insights envelope
   types::enums::Environment environment = types::enums::Environment::Production;
 };
