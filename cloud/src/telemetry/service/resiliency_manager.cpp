@@ -1,6 +1,7 @@
 // One function, process_event, decides what becomes of a row.
 #include "telemetry/service/resiliency_manager.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "telemetry/resiliency/pass_lock.h"
@@ -14,6 +15,18 @@ using Failure = Unexpected<ResiliencyError>;
 
 const logging::Logger pass_log("talvo_sdk::telemetry::resiliency::manager", "Resiliency");
 const logging::Logger untagged_log("talvo_sdk::telemetry::resiliency::manager");
+
+// After so many answers the fault is taken to be the event's own.
+constexpr std::uint32_t kMostAnswers = 3;
+
+constexpr std::uint64_t kFirstWait = 10;  // seconds
+constexpr std::uint64_t kLongestWait = 3600;
+
+// Doubles with each further failure.
+std::uint64_t wait_after(std::uint32_t failures) {
+  const std::uint32_t doublings = std::clamp(failures, kMostAnswers, kMostAnswers + 9) - kMostAnswers;
+  return std::min(kFirstWait << doublings, kLongestWait);
+}
 
 }  // namespace
 
@@ -92,26 +105,43 @@ Expected<bool, ResiliencyError> ResiliencyManager::process_event(const Telemetry
     pass_log.debug("Non-retryable HTTP error for event, deleting from storage");
     return delete_and_go_on();
   }
-  if (const Result kept = handle_stored_event_failure(row, failure); !kept) return Failure(kept.error());
-  pass_log.warn("Stopping event processing due to network/server error to avoid wasting attempts");
-  return false;
+  const auto goes_on = handle_stored_event_failure(row, failure);
+  if (goes_on && !*goes_on) {
+    pass_log.warn("Stopping event processing due to network/server error to avoid wasting attempts");
+  }
+  return goes_on;
 }
 
-ResiliencyManager::Result ResiliencyManager::handle_stored_event_failure(StoredTelemetryEvent row,
-                                                                         const SendFailure& failure) {
+// Returns whether the pass goes on.
+Expected<bool, ResiliencyError> ResiliencyManager::handle_stored_event_failure(StoredTelemetryEvent row,
+                                                                               const SendFailure& failure) {
   const auto now = times::Instant::from(clock_.wall_now());
+  const bool waits_by_itself = !failure.rate_limit_delay && is_at_fault(row, failure);
   if (failure.rate_limit_delay) {
     pass_log.info("Event {} rate limited, retry after {} seconds", row.id, *failure.rate_limit_delay);
     row.mark_rate_limited(*failure.rate_limit_delay, now);
+  } else if (waits_by_itself) {
+    const std::uint64_t wait = wait_after(row.retry_count + 1);
+    pass_log.info("Event {} has failed too often, retry after {} seconds", row.id, wait);
+    row.mark_rate_limited(wait, now);
   } else {
     row.status = EventStatus::Pending;
     row.retry_after.reset();
     ++row.retry_count;
   }
-  if (!row.is_expired(max_event_age_, now)) return storage_->update_event_status(row);
+  const auto goes_on = [waits_by_itself] { return waits_by_itself; };
+  if (!row.is_expired(max_event_age_, now)) return storage_->update_event_status(row).map(goes_on);
   untagged_log.info("Event has expired (age: {}s, expiry: {}s), deleting from storage",
                     now.seconds - row.created_at.seconds, max_event_age_.count());
-  return storage_->delete_event(row.id);
+  return storage_->delete_event(row.id).map(goes_on);
+}
+
+// A row that comes back from a wait was at fault before, perhaps in an earlier run.
+bool ResiliencyManager::is_at_fault(const StoredTelemetryEvent& row, const SendFailure& failure) {
+  if (failure.kind != SendFailure::Failed) return false;
+  if (row.status == EventStatus::RateLimited && row.retry_count >= kMostAnswers) return true;
+  if (std::exchange(failing_id_, row.id) != row.id) answers_ = 0;
+  return ++answers_ >= kMostAnswers;
 }
 
 times::Instant ResiliencyManager::event_time(const StoredTelemetryEvent& row) const {

@@ -4,15 +4,18 @@
 //   delivered                              is deleted                              goes on
 //   refused for good, or without a body    is deleted                              goes on
 //   a rate limit                           waits as long as the server has asked   ends
-//   another failure that may pass          is the first of the next pass           ends
+//   no answer, or a first failure          is the first of the next pass           ends
+//   a third answer that is a failure       waits by itself, longer each time       goes on
 //   cut off by the stop                    stays as it was                         ends
 //
-// So a server that is down costs one request for each pass, and only a rate limit lets younger events overtake.
+// So a server that can't be reached costs one request for each pass, and an event that it never accepts doesn't hold
+// up the others: younger ones overtake those that wait.
 //
 // One thread at a time runs passes. Any thread may do the rest; a running pass keeps its sender and client id.
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -56,7 +59,9 @@ class ResiliencyManager {
                                const std::stop_token& stop);
   Expected<bool, ResiliencyError> process_event(const TelemetrySender& sender,
                                                 const StoredTelemetryEvent& row, const std::stop_token& stop);
-  Result handle_stored_event_failure(StoredTelemetryEvent row, const SendFailure& failure);
+  Expected<bool, ResiliencyError> handle_stored_event_failure(StoredTelemetryEvent row,
+                                                              const SendFailure& failure);
+  bool is_at_fault(const StoredTelemetryEvent& row, const SendFailure& failure);
   times::Instant event_time(const StoredTelemetryEvent& row) const;
   std::string client_id() const;
   std::shared_ptr<const TelemetrySender> sender() const;
@@ -68,6 +73,10 @@ class ResiliencyManager {
 
   // Should its row have stayed, on a full disk say, it isn't posted again with every pass.
   std::string last_delivered_id_;
+
+  // The row that passes end at, and how often the service has answered it with a failure.
+  std::string failing_id_;
+  std::uint32_t answers_ = 0;
 
   mutable std::mutex mutex_;  // guards what follows
   std::string client_id_;

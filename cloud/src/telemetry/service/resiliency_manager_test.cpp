@@ -64,6 +64,29 @@ TEST(Pass, GivesUpBilledEventsOnlyForTheirOwnFault) {
   }
 }
 
+TEST(Pass, LetsOthersOvertakeAnEventThatIsNeverAccepted) {
+  Producer p;
+  p.store({"bad", "2", "3"});
+  p.server.on("POST *", [](const loopback::Request& request) {
+    return Reply{.status = request.body == "bad" ? 500 : 200};
+  });
+  p.service.restart_background_worker();
+  for (int pass = 0; pass < 5; ++pass) {
+    ASSERT_TRUE(p.clock.await_sleeper(10s));
+    p.clock.advance(10s);
+  }
+  ASSERT_TRUE(p.clock.await_sleeper(10s));
+  EXPECT_THAT(p.delivered(), ElementsAre("bad", "bad", "bad", "2", "3", "bad", "bad"));
+
+  // The next run knows it from the row.
+  p.store({"4"});
+  p.clock.advance(1h);
+  TelemetryService next(p.delivery, p.system_info);
+  ASSERT_TRUE(next.initialize(p.config));
+  EXPECT_EQ(p.delivered().back(), "4");
+  EXPECT_THAT(p.rows(), ElementsAre("RateLimited 6"));
+}
+
 TEST(Pass, LetsYoungerEventsOvertakeOneThatIsRateLimited) {
   const std::pair<Reply, std::string> cases[] = {
       {{.status = 429, .body = "retry-after: 30"}, "2025-06-15T00:00:30+00:00"},
