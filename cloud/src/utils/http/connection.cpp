@@ -25,7 +25,8 @@ using Failure = HttpClientError::Failure;
 // The server's silence, and a reply that isn't worth its rest, are noticed that late.
 constexpr int kLongestPoll = 500;  // milliseconds
 
-// Programs that the host starts meanwhile don't inherit it.
+// Programs that the host starts don't inherit it. The two sockets by which libcurl wakes itself they do: it gives no way
+// to mark those, and they lead nowhere.
 curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
   return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }

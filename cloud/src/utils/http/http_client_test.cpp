@@ -262,7 +262,7 @@ TEST(HttpClient, EndsWhenTheTimeIsOverOrTheCallerStops) {
 
   const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(client().request_raw({.method = "POST", .url = server.url("/half")}, "", kNeverStops))
-      << "who reads no body waits for none";
+      << "who reads no body waits only a moment for it";
   std::stop_source stop;
   auto reply = std::async(std::launch::async, [&] {
     return client().request<json::Any>({.url = server.url("/dead")}, stop.get_token());
