@@ -266,7 +266,7 @@ TEST_F(Manager, BillsEachSecondOnceWhateverHappensAtTheSameTime) {
 TEST_F(Manager, KeepsUsageThroughAnOutageOfYearsUntilTheNextLogin) {
   log_in();
   use(3);
-  server.on(kUsage, Reply{.status = 503});
+  server.on(kUsage, Reply{.status = 404});  // as some gateways report it
   EXPECT_TRUE(log_out());
   EXPECT_THAT(billed(), ElementsAre("u1: 3", "u1: 3"));
 
