@@ -4,8 +4,8 @@
 //   delivered                              is deleted                              goes on
 //   refused for good, or without a body    is deleted                              goes on
 //   a rate limit                           waits as long as the server has asked   ends
-//   no answer, or a first failure          is the first of the next pass           ends
-//   a third answer that is a failure       waits by itself, longer each time       goes on
+//   no answer, or a failure for now        is the first of the next pass           ends
+//   such an answer for the third time      waits by itself, longer each time       goes on
 //   cut off by the stop                    stays as it was                         ends
 //
 // So a server that can't be reached costs one request for each pass, and an event that it never accepts doesn't hold
