@@ -104,7 +104,7 @@ std::string word_to_digit(std::string_view word) {
 // "a-b-number one number two" becomes "AB12".
 std::string WriteLettersWithDigits(std::string_view text) {
   static const Pattern& kHyphenPrefixRe = Pattern::Lasting(
-      fmt::format(R"(\b((?:[a-zA-Z]-)+)((?:(?:number|digit)\s+(?:{})\s*)+))", kDigitAlt), kAnyCase);
+      fmt::format(R"(\b((?:[a-zA-Z]-)+)(\b(?:\s*(?:number|digit)\s+(?:{})\b)+))", kDigitAlt), kAnyCase);
   return kHyphenPrefixRe.ReplaceEach(text, [](const Pattern::Match& match) {
     std::string written = to_upper(std::string(match.Text(1)));
     std::erase(written, '-');

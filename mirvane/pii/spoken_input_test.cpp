@@ -11,8 +11,7 @@ TEST(SpokenInput, IsWrittenAsItWouldBeTyped) {
       {"my I, D or i,d and Ssn or ssn", "my ID or ID and SSN or ssn"},
       {"it is Number Five Number Six now", "it is 56 now"},
       {"number one, digit 42 then number nine then number zero number two.", "142 then number nine then 02."},
-      {"a-b-number one number two thanks", "AB12thanks"},
-      {"x-number seventeen", "X7teen"},
+      {"a-b-number one number two thanks", "AB12 thanks"},
       {"the password is ann at home okay at last", "the password is ann@home okay at last"},
       {"my username has been set to ann 42", "my username has been set to ann42"},
       {"Pass key was a _ b", "Pass key was a_b"},
@@ -24,7 +23,7 @@ TEST(SpokenInput, IsWrittenAsItWouldBeTyped) {
 
 TEST(SpokenInput, LeavesOrdinaryTalkAlone) {
   for (const char* text : {"", "number one and number two", "the answer is ann at home",
-                           "number one [] number two", "a plus b at the rate of 3 @ 5"})
+                           "number one [] number two", "x-number seventeen", "a plus b at the rate of 3 @ 5"})
     EXPECT_EQ(normalize_pii_input(text), text);
 }
 
