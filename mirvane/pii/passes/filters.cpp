@@ -44,9 +44,20 @@ bool FollowsReferenceWords(const ReferenceIdContext& rule, const PIIEntity& enti
   return !before.empty() && rule.context_pattern.Find(before);
 }
 
-bool IsImpossibleAddress(const VersionContext& rule, const PIIEntity& entity, std::string_view text) {
+// The version or address that the entity is. A rule may have found only a part of it, and a network marks a word
+// too many at times.
+std::string_view DottedNumber(const PIIEntity& entity, std::string_view text) {
+  static const Pattern& dotted_number = Pattern::Lasting(R"(\d+(?:\.\d+)+)");
+  for (const Pattern::Match& number : dotted_number.FindAll(text)) {
+    const Span span{number.Start(), number.End()};
+    if (span.Overlaps(SpanOf(entity, text))) return span.In(text);
+  }
+  return "";
+}
+
+bool IsImpossibleAddress(const VersionContext& rule, const PIIEntity& entity, std::string_view number) {
   return rule.strict_ipv4_pattern && rule.ipv4_only_strict_check_tags.contains(UpperTag(entity)) &&
-         !rule.strict_ipv4_pattern->MatchWhole(TrimmedText(entity, text));
+         !rule.strict_ipv4_pattern->MatchWhole(number);
 }
 
 }  // namespace
@@ -77,8 +88,10 @@ void apply_version_context_filter(const PIIRules& rules, std::string_view text, 
   const VersionContext& rule = rules.version_context;
   for (PIIEntity& entity : entities) {
     if (!entity.redact_ || !AppliesTo(rule, entity)) continue;
+    const std::string_view number = DottedNumber(entity, text);
+    if (rule.dotted_numbers_only && number.empty()) continue;
     const std::string_view context = BytesAround(text, SpanOf(entity, text), rule.chars_before, 0);
-    if (IsImpossibleAddress(rule, entity, text) || rule.context_pattern.Find(context))
+    if (IsImpossibleAddress(rule, entity, number) || rule.context_pattern.Find(context))
       KeepInClear(entity, rule.reason);
   }
 }

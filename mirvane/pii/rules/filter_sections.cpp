@@ -179,6 +179,8 @@ VersionContext BuiltInVersionContext(const StringSet& strict_check_tags) {
   rule.applicable_tags = {"IPV4",      "IP",           "IPV6",   "DIGITAL_ID", "USERAGENT",    "URL",
                           "ID_NUMBER", "MASKEDNUMBER", "NUMBER", "FINANCIAL",  "ACCOUNTNUMBER"};
   rule.reason = kVersionReason;
+  // Near "update" and "app" there are also card and account numbers.
+  rule.dotted_numbers_only = true;
   rule.strict_ipv4_pattern =
       Compile(R"(^(?:(?:25[0-5]|2[0-4]\d|[01]?\d\d?)\.){3}(?:25[0-5]|2[0-4]\d|[01]?\d\d?)$)", kPlain);
   rule.ipv4_only_strict_check_tags = strict_check_tags;

@@ -194,6 +194,7 @@ struct CcNumberRescueContext : ContextRule {
 // Never off: a built-in rule takes the place of the document's.
 struct VersionContext : ContextRule {
   std::int32_t chars_before = 60;
+  bool dotted_numbers_only = false;
   std::optional<Pattern> strict_ipv4_pattern;
   StringSet ipv4_only_strict_check_tags;
 };
