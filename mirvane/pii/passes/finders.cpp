@@ -13,19 +13,35 @@ namespace {
 constexpr std::int32_t kOperationalBytesBefore = 40;
 constexpr std::int32_t kOperationalBytesAfter = 20;
 
-Entities WithoutOverlaps(Entities entities) {
+// Others stay in clear where the words around them, or the rules, say so.
+bool IsAlwaysRedacted(const PIIRules& rules, const PIIEntity& entity) {
+  const std::string tag = UpperTag(entity);
+  return !rules.context_aware.date_classifier.applies_to_tags.contains(tag) &&
+         !rules.context_aware.amount_classifier.applies_to_tags.contains(tag) &&
+         !rules.never_redact_tags.contains(tag);
+}
+
+// The first to start stays. It also covers the rest of those that it overlaps, and hides that if they would.
+Entities WithoutOverlaps(const PIIRules& rules, Entities entities) {
   SortByStartThenLength(entities);
   Entities kept;
-  for (PIIEntity& entity : entities)
-    if (kept.empty() || entity.start_ >= kept.back().end_) kept.push_back(std::move(entity));
+  for (PIIEntity& entity : entities) {
+    if (kept.empty() || entity.start_ >= kept.back().end_) {
+      kept.push_back(std::move(entity));
+    } else if (entity.end_ > kept.back().end_) {
+      kept.back().end_ = entity.end_;
+      if (!IsAlwaysRedacted(rules, kept.back()) && IsAlwaysRedacted(rules, entity))
+        kept.back().tag_ = entity.tag_;
+    }
+  }
   return kept;
 }
 
 // A pattern that matches no bytes has found nothing.
 std::vector<Span> FindDates(const RegexRule& rule, std::string_view text) {
   std::vector<Span> dates;
-  Scan(text, rule.pattern, [&](Span span, const auto&) {
-    if (span.start == span.end || !rule.MayBeginAt(text, span.start)) return Resume::kAtNextByte;
+  Scan(text, rule, [&](Span span, const auto&) {
+    if (span.start == span.end) return Resume::kAtNextByte;
     dates.push_back(span);
     return Resume::kPastMatch;
   });
@@ -46,6 +62,7 @@ class NumberFinder {
 
   void FindByDigitCount(const DigitCountClassifier& classifier) {
     Scan(text_, classifier.digit_sequence_pattern, [&](Span span, const auto&) {
+      if (EndsLongerNumber(span)) return Resume::kAtNextByte;
       const DigitCountRule* rule = IsTaken(span) ? nullptr : RuleFor(classifier, span);
       if (rule) Add(rule->tag, span);
       return Resume::kPastMatch;
@@ -53,16 +70,15 @@ class NumberFinder {
   }
 
   void FindStructured(const RegexRule& rule) {
-    Scan(text_, rule.pattern, [&](Span span, const auto&) {
-      if (!rule.MayBeginAt(text_, span.start) || IsTaken(span)) return Resume::kAtNextByte;
+    Scan(text_, rule, [&](Span span, const auto&) {
+      if (IsTaken(span)) return Resume::kAtNextByte;
       Add(rule.replacement, span);
       return Resume::kPastMatch;
     });
   }
 
   void FindStandalone(const StandaloneNumber& number) {
-    Scan(text_, number.rule.pattern, [&](Span span, const auto&) {
-      if (!number.rule.MayBeginAt(text_, span.start)) return Resume::kAtNextByte;
+    Scan(text_, number.rule, [&](Span span, const auto&) {
       const bool harmless =
           CountDigits(span.In(text_)) < number.min_digits ||
           number.operational_context_before.Find(BytesBefore(text_, span.start, kOperationalBytesBefore)) ||
@@ -74,6 +90,7 @@ class NumberFinder {
 
   void FindThreeDigits(const ThreeDigitNumber& number) {
     Scan(text_, number.pattern, [&](Span span, const auto&) {
+      if (EndsLongerNumber(span)) return Resume::kAtNextByte;
       const bool harmless =
           number.operational_before_pattern.Find(
               BytesBefore(text_, span.start, number.context_chars_before)) ||
@@ -99,6 +116,9 @@ class NumberFinder {
         return &rule;
     return nullptr;
   }
+
+  // These patterns know how many digits they want. The last digits of more are not meant.
+  bool EndsLongerNumber(Span span) const { return CountDigits(BytesBefore(text_, span.start, 1)) > 0; }
 
   bool IsTaken(Span span) const {
     return std::ranges::any_of(found_,
@@ -141,7 +161,7 @@ Entities FindAllEntities(const PIIRules& rules, std::string_view text, Entities 
     if (date.tag_ == "DATE" && OverlapsDateOfBirth(date, model_entities)) date.tag_ = "DOB";
   if (rules.pure_number_rescue.enabled || rules.number_rules.standalone_number.enabled)
     for (PIIEntity& number : find_number_entities(rules, text)) found.push_back(std::move(number));
-  return merge_entities(std::move(model_entities), found);
+  return merge_entities(rules, std::move(model_entities), found);
 }
 
 Entities find_date_entities(const PIIRules& rules, std::string_view text) {
@@ -149,7 +169,7 @@ Entities find_date_entities(const PIIRules& rules, std::string_view text) {
   for (const RegexRule& rule : rules.date_rules.find_entity_patterns)
     for (const Span& span : FindDates(rule, text))
       dates.push_back(RuleEntity(rule.replacement, span, span.In(text)));
-  return WithoutOverlaps(std::move(dates));
+  return WithoutOverlaps(rules, std::move(dates));
 }
 
 Entities find_number_entities(const PIIRules& rules, std::string_view text) {
@@ -163,9 +183,9 @@ Entities find_number_entities(const PIIRules& rules, std::string_view text) {
   return std::move(finder).Result();
 }
 
-Entities merge_entities(Entities model_entities, const Entities& rule_entities) {
+Entities merge_entities(const PIIRules& rules, Entities model_entities, const Entities& rule_entities) {
   model_entities.insert(model_entities.end(), rule_entities.begin(), rule_entities.end());
-  return WithoutOverlaps(std::move(model_entities));
+  return WithoutOverlaps(rules, std::move(model_entities));
 }
 
 std::string apply_date_catchall(const PIIRules& rules, std::string text) {

@@ -57,7 +57,7 @@ TEST(Finders, KeepTheFirstThenTheLongestThenTheNetworks) {
   ExpectRedactions(kFindOnly + R"("model_entity_prefix_strip": {"patterns": [{}, {"pattern": "i am ?"}]})",
                    {{"{PHONE:12345}", "[PHONE]"},
                     {"{PHONE:123}45", "[NUMBER]"},
-                    {"123{PHONE:45 x}", "[NUMBER] x"},
+                    {"123{PHONE:45 x}", "[NUMBER]"},
                     {"{NAME:Ann }12345", "[NAME][NUMBER]"},
                     {"{NAME:I am Ann}, {NAME:I am}, {CITY:so I am Bo}", "I am [NAME], [NAME], [CITY]"}});
 }

@@ -76,7 +76,7 @@ ThreeDigitNumber ReadThreeDigitNumber(const Section& section) {
     return section.Has(key) ? CompileStripped(section.Text(key), kMarkerRemoval).pattern : Pattern();
   };
   ThreeDigitNumber number;
-  number.pattern = CompileStripped(section.Text("pattern"), kPlain).pattern;
+  number.pattern = CompileStripped(section.Text("pattern"), kPlain);
   section.Read("context_chars_before", number.context_chars_before);
   section.Read("context_chars_after", number.context_chars_after);
   number.operational_before_pattern = optional_pattern("operational_before_pattern");

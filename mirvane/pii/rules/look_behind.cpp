@@ -102,4 +102,11 @@ void Scan(std::string_view text, const Pattern& pattern,
   }
 }
 
+void Scan(std::string_view text, const RegexRule& rule,
+          const std::function<Resume(Span, const Pattern::Match&)>& visit) {
+  Scan(text, rule.pattern, [&](Span span, const Pattern::Match& match) {
+    return rule.MayBeginAt(text, span.start) ? visit(span, match) : Resume::kAtNextByte;
+  });
+}
+
 }  // namespace talvo::nn

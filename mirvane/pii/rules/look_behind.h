@@ -63,5 +63,8 @@ enum class Resume { kPastMatch, kAtNextByte, kNowhere };
 // there.
 void Scan(std::string_view text, const Pattern& pattern,
           const std::function<Resume(Span, const Pattern::Match&)>& visit);
+// The same without the matches that may not begin where they do. After one the scan goes on at the next byte.
+void Scan(std::string_view text, const RegexRule& rule,
+          const std::function<Resume(Span, const Pattern::Match&)>& visit);
 
 }  // namespace talvo::nn

@@ -58,7 +58,7 @@ struct StandaloneNumber {
 };
 
 struct ThreeDigitNumber {
-  Pattern pattern;
+  RegexRule pattern;
   std::int32_t context_chars_before = 40;
   std::int32_t context_chars_after = 20;
   Pattern operational_before_pattern;
