@@ -20,28 +20,54 @@ bool BeginAlike(std::string_view a, std::string_view b) {
   return to_lower(std::string(a.substr(0, 1))) == to_lower(std::string(b.substr(0, 1)));
 }
 
-// A spelling may seem to begin with the last letter of the word before it: the "s" of "it is J as in Juliet".
-// That word stays whole.
-Span WithoutEndOfWord(std::string_view text, const Pattern::Match& match) {
-  Span spelling{match.Start(), match.End()};
-  const std::size_t word_end =
-      BytesBefore(text, spelling.start, 1) == "'" ? spelling.start - 1 : spelling.start;
-  const bool in_word = !check_lb_at(text, word_end, StrippedPattern::LBType::NotAfterWordChar, {});
-  if (in_word && is_letter(match.Text()[0]) && !is_letter(match.Text()[1]))
-    spelling.start = text.find_first_not_of(" \t\n\v\f\r,.", spelling.start + 1);
-  return spelling;
+// Where in a part of the text there are single letters. The last letter of "it is" or of "it's" is none, nor is that
+// of "I like [CITY]". Letters that aren't ASCII belong to words too.
+std::vector<std::size_t> FindLetters(std::string_view text, Span part) {
+  static const Pattern& letter = Pattern::Lasting(R"(\b(?!I\s+like\s)[A-Z]\b)", Pattern::Case::kIgnore);
+  std::vector<std::size_t> letters;
+  for (const Pattern::Match& match : letter.FindAll(part.In(text))) {
+    const std::size_t start = part.start + match.Start();
+    const std::size_t word_end = BytesBefore(text, start, 1) == "'" ? start - 1 : start;
+    if (check_lb_at(text, word_end, StrippedPattern::LBType::NotAfterWordChar, {}) &&
+        BytesBefore(text, word_end, 1) <= "\x7f")
+      letters.push_back(match.Start());
+  }
+  return letters;
 }
 
 // ---- Spellings with tags in them -------------------------------------------------------------------------
 
-// A run of tags and letters is a spelling only when a letter on its own is spelled by a tag in it. The "s" of
-// "it's for [NAME]" is no such letter.
-bool SpellsALetterByATag(const SpelledPii& rules, std::string_view text, const Pattern::Match& run) {
-  return std::ranges::any_of(rules.p0_guard.FindAll(run.Text()), [&](const Pattern::Match& letter) {
-    const std::size_t start = run.Start() + letter.Start();
-    return check_lb_at(text, start, StrippedPattern::LBType::NotAfterWordChar, {}) &&
-           BytesBefore(text, start, 1) != "'";
+// A letter that is spelled by a tag, or several of them.
+const Pattern& LettersByTags() {
+  const std::string letter = R"(\b[A-Z][.,]?\s+(?:as\s+in|as|for|like)\s+\[[A-Z_0-9]+\])";
+  static const Pattern& letters =
+      Pattern::Lasting(letter + R"((?:[,.\s]+)" + letter + ")*", Pattern::Case::kIgnore);
+  return letters;
+}
+
+// A run of tags and letters is a spelling only when one of its letters is spelled by a tag. Unless "as in" says so
+// there must be a second letter: people also speak of "plan B for [NAME]".
+bool IsSpelling(const SpelledPii& rules, std::string_view run, const std::vector<std::size_t>& letters) {
+  static const Pattern& as_in = Pattern::Lasting(R"(\sas\s+in\s)", Pattern::Case::kIgnore);
+  return std::ranges::any_of(letters, [&](std::size_t letter) {
+    const std::optional<Pattern::Match> spelled = rules.p0_guard.Find(run.substr(letter));
+    return spelled && spelled->Start() == 0 && (letters.size() > 1 || as_in.Find(spelled->Text()));
   });
+}
+
+std::optional<Span> FindTaggedSpelling(const SpelledPii& rules, std::string_view text,
+                                       const Pattern& pattern) {
+  std::optional<Span> found;
+  Scan(text, pattern, [&](Span run, const auto&) {
+    const std::vector<std::size_t> letters = FindLetters(text, run);
+    const bool begins_in_word = is_letter(text[run.start]) && (letters.empty() || letters[0] > 0);
+    if (begins_in_word) return Resume::kAtNextByte;
+    // Names and places that follow one another are a run too, and must not hide a spelling after them.
+    if (!IsSpelling(rules, run.In(text), letters)) return Resume::kPastMatch;
+    found = run;
+    return Resume::kNowhere;
+  });
+  return found;
 }
 
 // Example words are mostly names of people; those say nothing about what is spelled.
@@ -55,19 +81,27 @@ std::string TagOfSpelling(const SpelledPii& rules, std::string_view spelling) {
 
 std::string apply_tagged_phonetic(const SpelledPii& rules, std::string text) {
   for (int i = 0; i < kMaxReplacements; ++i) {
-    // Names and places that follow one another are a run too, and must not hide a spelling after them.
-    const std::vector<Pattern::Match> runs = rules.p0_tagged_phonetic.FindAll(text);
-    const auto run = std::ranges::find_if(
-        runs, [&](const Pattern::Match& match) { return SpellsALetterByATag(rules, text, match); });
-    if (run == runs.end()) break;
-    const std::string tag = TagOfSpelling(rules, run->Text());
-    const Span spelling = WithoutEndOfWord(text, *run);
-    text.replace(spelling.start, spelling.end - spelling.start, tag);
+    std::optional<Span> spelling = FindTaggedSpelling(rules, text, rules.p0_tagged_phonetic);
+    if (!spelling) spelling = FindTaggedSpelling(rules, text, LettersByTags());
+    if (!spelling) break;
+    text.replace(spelling->start, spelling->end - spelling->start, TagOfSpelling(rules, spelling->In(text)));
   }
   return text;
 }
 
 // ---- Spellings in letters and words ----------------------------------------------------------------------
+
+// Finds "Smith, S as in sugar, M as in money, I as in ice", with the name that is spelled. Anything else that the
+// pattern takes for the beginning stays: a word in lower case, or the last letter of one.
+std::optional<Span> FindPhoneticSequence(const Pattern& pattern, std::string_view text) {
+  for (const Pattern::Match& match : pattern.FindAll(text)) {
+    const std::vector<std::size_t> letters = FindLetters(text, {match.Start(), match.End()});
+    if (letters.empty()) continue;
+    const bool begins_with_name = match.Text()[0] <= 'Z' && is_letter(match.Text()[1]);
+    return Span{match.Start() + (begins_with_name ? 0 : letters[0]), match.End()};
+  }
+  return std::nullopt;
+}
 
 bool HasLettersWithCommas(const Pattern::Match& match) {
   static const Pattern& letters = Pattern::Lasting(R"(\s*[A-Za-z](?:\s*,\s*[A-Za-z]){2,}\s*(?:,\s*)?)");
@@ -89,8 +123,8 @@ bool HasLetterAndItsWord(const Pattern::Match& match) {
 std::optional<Span> FindFirst(const RegexRule& rule, std::string_view text,
                               bool (*is_spelling)(const Pattern::Match&)) {
   std::optional<Span> found;
-  Scan(text, rule.pattern, [&](Span span, const Pattern::Match& match) {
-    if (!rule.MayBeginAt(text, span.start) || !is_spelling(match)) return Resume::kAtNextByte;
+  Scan(text, rule, [&](Span span, const Pattern::Match& match) {
+    if (!is_spelling(match)) return Resume::kAtNextByte;
     found = span;
     return Resume::kNowhere;
   });
@@ -98,9 +132,9 @@ std::optional<Span> FindFirst(const RegexRule& rule, std::string_view text,
 }
 
 std::optional<Span> FindSpelling(const SpelledPii& rules, std::string_view text) {
-  if (const auto match = rules.p1_phonetic_sequence.Find(text)) return WithoutEndOfWord(text, *match);
-  std::optional<Span> found;
-  if (rules.p2_comma_letters) found = FindFirst(*rules.p2_comma_letters, text, HasLettersWithCommas);
+  std::optional<Span> found = FindPhoneticSequence(rules.p1_phonetic_sequence, text);
+  if (!found && rules.p2_comma_letters)
+    found = FindFirst(*rules.p2_comma_letters, text, HasLettersWithCommas);
   if (!found && rules.p3_spaced_letters)
     found = FindFirst(*rules.p3_spaced_letters, text, HasLettersWithBlanks);
   return found ? found : FindFirst(rules.p4_single_phonetic, text, HasLetterAndItsWord);

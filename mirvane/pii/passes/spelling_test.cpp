@@ -18,8 +18,8 @@ TEST(Spelling, IsRedactedWhole) {
 
 TEST(Spelling, LeavesTheWordBeforeItWhole) {
   ExpectRedactions("", {{"it is J as in {FIRSTNAME:Jo}, O, H", "it is [SPELLED_PII]"},
-                        {"it's {FIRSTNAME:Jo}, J as in {FIRSTNAME:Jo}", "it's [SPELLED_PII]"},
-                        {"thus as in one. B as in two, O as in three", "thus [SPELLED_PII]"}});
+                        {"it's {FIRSTNAME:Jo}, J as in {FIRSTNAME:Jo}", "it's [FIRSTNAME], [SPELLED_PII]"},
+                        {"thus as in one. B as in two, O as in three", "thus as in one. [SPELLED_PII]"}});
 }
 
 TEST(Spelling, IsFoundBehindARunOfTags) {
