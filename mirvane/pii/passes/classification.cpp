@@ -40,6 +40,12 @@ Surroundings get_context(const ContextAware& context, std::string_view text, Spa
           JoinedWords(FirstWords(BytesAfter(text, span.end, kWordWindowBytes), words_after))};
 }
 
+// Words such as "born". A network may have taken one for a part of the date: "born July 4".
+bool IsSensitive(const ContextClassifier& classifier, const Surroundings& around, std::string_view entity) {
+  return AnyFound(classifier.sensitive_before_patterns, around.before) ||
+         AnyFound(classifier.sensitive_before_patterns, entity);
+}
+
 // Words such as "due" or "delivery" say that it is about the business, not about the person.
 std::optional<Verdict> OperationalVerdict(const ContextClassifier& classifier, const Surroundings& around) {
   if (AnyFound(classifier.operational_before_patterns, around.before))
@@ -60,7 +66,7 @@ Verdict classify_date(const ContextAware& context, std::string_view text, const 
     return {false, "fragmented"};
   if (is(context.day_name_pattern)) return {false, "day_name_not_pii"};
   const Surroundings around = get_context(context, text, span, context.words_before_date);
-  if (AnyFound(dates.sensitive_before_patterns, around.before)) return {true, "sensitive"};
+  if (IsSensitive(dates, around, date)) return {true, "sensitive"};
   if (is(context.bare_ordinal_pattern)) return {false, "bare_ordinal_no_sensitive_ctx"};
   if (const std::optional<Verdict> verdict = OperationalVerdict(dates, around)) return *verdict;
   if (UpperTag(entity) == "DOB" && dates.dob_default_sensitive) return {true, dates.dob_default_reason};
@@ -80,7 +86,7 @@ Verdict ClassifyAmount(const ContextAware& context, std::string_view text, const
       (after.starts_with('[') && !has_currency_tag(after)))
     return {false, "fragmented"};
   const Surroundings around = get_context(context, text, span, context.words_before_amount);
-  if (AnyFound(amounts.sensitive_before_patterns, around.before)) return {true, "sensitive"};
+  if (IsSensitive(amounts, around, span.In(text))) return {true, "sensitive"};
   return OperationalVerdict(amounts, around)
       .value_or(Verdict{amounts.default_sensitive, amounts.default_reason});
 }
