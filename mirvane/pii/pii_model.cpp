@@ -21,7 +21,7 @@ constexpr std::int32_t kDefaultMaxPositionEmbeddings = 512;
 constexpr const char* kRulesDataset = "postprocess_rules.json";
 constexpr std::string_view kNoLabel = "O";
 
-// Word pieces in a row that have the same label.
+// Words in a row that have the same label.
 struct Entity {
   Span span;
   std::string_view label;
@@ -125,17 +125,22 @@ std::vector<Entity> MirvanePII::LabelSpans(const std::string& text) const {
   BertEncoding encoding = tokenizer_.encode(text, max_positions_);
   const std::vector<std::int32_t> best = BestLabels(
       RunNetwork({{"input_ids", encoding.input_ids}, {"attention_mask", encoding.attention_mask}}).at(0));
+  // Of a rare word the network may label only some pieces. The first label stands for the whole word.
+  const std::vector<BertTokenizer::BasicToken> words = tokenizer_.basicTokenize(text);
+  auto word = words.begin();
   std::vector<Entity> spans;
   std::string_view before = kNoLabel;
   for (std::size_t i = 0; i < std::min(best.size(), encoding.offsets.size()); ++i) {
     const auto [start, end] = encoding.offsets[i];
-    const Span token{static_cast<std::size_t>(start), static_cast<std::size_t>(end)};
+    const bool frames_the_text = end == 0;
+    const bool is_in_last_span = !spans.empty() && static_cast<std::size_t>(start) < spans.back().span.end;
+    if (frames_the_text || is_in_last_span) continue;
     const auto known = id2label_.find(best[i]);
-    const bool frames_the_text = token == Span{};
-    const std::string_view label = frames_the_text || known == id2label_.end() ? kNoLabel : known->second;
+    const std::string_view label = known == id2label_.end() ? kNoLabel : known->second;
     if (label != kNoLabel) {
-      if (label != before) spans.push_back({token, label});
-      spans.back().span.end = token.end;
+      while (word->end <= start) ++word;
+      if (label != before) spans.push_back({{static_cast<std::size_t>(word->start), 0}, label});
+      spans.back().span.end = word->end;
     }
     before = label;
   }

@@ -55,6 +55,7 @@ TEST_F(Redaction, WritesTheLabelsWithoutRules) {
               HasSubstr("PII: postprocess_rules.json not found — postprocessing disabled"));
   ASSERT_TRUE(loaded);
   EXPECT_EQ(Redact("Annie Ann Paris or Ann, 5551234"), "[NAME] [CITY] or [NAME], 5551234");
+  EXPECT_EQ(Redact("Annson or Joannson"), "[NAME] or [NAME]");
   EXPECT_EQ(Redact("Ann [<1>] Ann [<2>] Ann"), "[NAME] [<1>] [NAME] [<2>] [NAME]");
 }
 
