@@ -56,12 +56,14 @@ std::string spoken_symbol_sub(std::string_view text) {
   });
 }
 
-// Closes the gaps in the three words that follow "the password is".
+// Closes the gaps in the three words that follow "the password is", as far as they are of the same turn: a
+// marker ends it.
 std::string pass_password_intro(std::string_view text) {
   constexpr const char* verbs =
       R"(is|was|now\s+is|to|and\s+it\s+is\s+now|has\s+been\s+(?:set|changed|updated)\s+to)";
   static const Pattern& kIntroRe = Pattern::Lasting(
-      fmt::format(R"((\b(?:{})\s+(?:{})\s+)(\S+(?:\s+\S+){{0,2}}))", kCredKeywords, verbs), kAnyCase);
+      fmt::format(R"((\b(?:{})\s+(?:{})\s+)((?!\[)\S+(?:\s+(?!\[)\S+){{0,2}}))", kCredKeywords, verbs),
+      kAnyCase);
   static const Pattern& kAtRe = Pattern::Lasting(R"(([A-Za-z0-9])\s+at\s+([A-Za-z0-9]))", kAnyCase);
   static const Pattern& kSymCollapseRe = Pattern::Lasting(R"(\s*([_@#\-/!])\s*)");
   static const Pattern& kWordDigitRe = Pattern::Lasting(R"(^([A-Za-z]+)\s+(\d+))");

@@ -15,6 +15,7 @@ TEST(SpokenInput, IsWrittenAsItWouldBeTyped) {
       {"the password is ann at home okay at last", "the password is ann@home okay at last"},
       {"my username has been set to ann 42", "my username has been set to ann42"},
       {"Pass key was a _ b", "Pass key was a_b"},
+      {"password is a - b! [] yes", "password is a-b! [] yes"},
       {"passcode: a plus b plus c, d pound 1, e Star f, g asterisk h", "passcode: a+b plus c, d#1, e*f, g*h"},
       {"username: ann at the rate, home", "username: ann@home"},
   };
