@@ -114,6 +114,10 @@ Verdict Classify(const ContextAware& context, std::string_view text, const Entit
   if (is_date(UpperTag(entity))) {
     if (entity.reason_ == kYearInjection) return {entity.redact_, entity.reason_};
     if (!std::ranges::all_of(touching, is_date)) return {true, "fragmented"};
+    // A year is no more harmless than the date that it ends.
+    if (i > 0 && entities[i - 1].redact_ && is_date(UpperTag(entities[i - 1])) &&
+        DirectlyFollows(entity, entities[i - 1], text))
+      return {true, entities[i - 1].reason_};
     return classify_date(context, text, entity);
   }
   if (context.amount_classifier.applies_to_tags.contains(UpperTag(entity))) {

@@ -26,6 +26,11 @@ std::string TrimmedText(const PIIEntity& entity, std::string_view text) {
   return trim(SpanOf(entity, text).In(text));
 }
 
+bool DirectlyFollows(const PIIEntity& entity, const PIIEntity& before, std::string_view text) {
+  const Span between{SpanOf(before, text).end, SpanOf(entity, text).start};
+  return between.start <= between.end && std::ranges::all_of(between.In(text), is_space);
+}
+
 std::string WordsBefore(const PIIEntity& entity, std::string_view text, const WordWindow& window) {
   const Span span = SpanOf(entity, text);
   return last_n_words_before(text, window.from_entity_end ? span.end : span.start, window.words_before);

@@ -30,6 +30,8 @@ std::string UpperTag(const PIIEntity& entity);
 Span SpanOf(const PIIEntity& entity, std::string_view text);
 // What stands there, without the white space around it.
 std::string TrimmedText(const PIIEntity& entity, std::string_view text);
+// Is there at most white space between them?
+bool DirectlyFollows(const PIIEntity& entity, const PIIEntity& before, std::string_view text);
 std::string WordsBefore(const PIIEntity& entity, std::string_view text, const WordWindow& window);
 
 // Entities that start at the same place keep their order.

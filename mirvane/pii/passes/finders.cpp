@@ -62,7 +62,6 @@ class NumberFinder {
 
   void FindByDigitCount(const DigitCountClassifier& classifier) {
     Scan(text_, classifier.digit_sequence_pattern, [&](Span span, const auto&) {
-      if (EndsLongerNumber(span)) return Resume::kAtNextByte;
       const DigitCountRule* rule = IsTaken(span) ? nullptr : RuleFor(classifier, span);
       if (rule) Add(rule->tag, span);
       return Resume::kPastMatch;
@@ -117,8 +116,11 @@ class NumberFinder {
     return nullptr;
   }
 
-  // These patterns know how many digits they want. The last digits of more are not meant.
-  bool EndsLongerNumber(Span span) const { return CountDigits(BytesBefore(text_, span.start, 1)) > 0; }
+  // The last three digits of "12345" or "12,345" are no number of three digits.
+  bool EndsLongerNumber(Span span) const {
+    static const Pattern& rest = Pattern::Lasting(R"(\d[.,]?$)");
+    return rest.Find(BytesBefore(text_, span.start, 2)).has_value();
+  }
 
   bool IsTaken(Span span) const {
     return std::ranges::any_of(found_,

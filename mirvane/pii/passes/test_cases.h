@@ -5,6 +5,7 @@
 
 #include <initializer_list>
 #include <string>
+#include <utility>
 
 #include <gtest/gtest.h>
 
@@ -14,18 +15,10 @@
 
 namespace talvo::nn {
 
-struct RedactionCase {
-  std::string labelled;  // "{LABEL:words}" is an entity of the network
-  std::string redacted;
-};
-
-// `changes` as for TestDocument.
-inline void ExpectRedactions(const std::string& changes, std::initializer_list<RedactionCase> cases) {
-  const PIIPostProcessor rules(TestDocument(changes));
-  const Pattern label(R"(\{(\w+):([^}]*)\})");
-  for (const auto& [labelled, redacted] : cases) {
-    std::string text = labelled;
-    Entities entities;
+// Reads "{LABEL:words}" as an entity of the network.
+struct LabelledText {
+  explicit LabelledText(std::string labelled) : text(std::move(labelled)) {
+    static const Pattern label(R"(\{(\w+):([^}]*)\})");
     while (const auto match = label.Find(text)) {
       const std::string words(match->Text(2));
       const auto start = static_cast<std::int32_t>(match->Start());
@@ -33,7 +26,24 @@ inline void ExpectRedactions(const std::string& changes, std::initializer_list<R
       entities.push_back({std::string(match->Text(1)), start, end, words, "model"});
       text.replace(match->Start(), match->Text().size(), words);
     }
-    EXPECT_EQ(rules.run_postprocess(text, entities).first, redacted) << labelled << "\nwith " << changes;
+  }
+
+  std::string text;
+  Entities entities;
+};
+
+struct RedactionCase {
+  std::string labelled;
+  std::string redacted;
+};
+
+// `changes` as for TestDocument.
+inline void ExpectRedactions(const std::string& changes, std::initializer_list<RedactionCase> cases) {
+  const PIIPostProcessor rules(TestDocument(changes));
+  for (const auto& [labelled, redacted] : cases) {
+    const LabelledText input(labelled);
+    EXPECT_EQ(rules.run_postprocess(input.text, input.entities).first, redacted)
+        << labelled << "\nwith " << changes;
   }
 }
 

@@ -95,10 +95,6 @@ bool FailsAGuard(const EntityGuards& guards, const std::string& tag, std::string
          IsOneLetterRepeated(value);
 }
 
-bool DirectlyFollows(Span span, Span before, std::string_view text) {
-  return before.end <= span.start && std::ranges::all_of(Span{before.end, span.start}.In(text), is_space);
-}
-
 }  // namespace
 
 void apply_entity_type_cleanup(const PIIRules& rules, std::string_view text, Entities& entities) {
@@ -133,8 +129,7 @@ void apply_year_absorption(const PIIRules& rules, std::string_view text, Entitie
         !rule.year_pattern.MatchWhole(TrimmedText(*year, text)))
       continue;
     const auto is_its_date = [&](const PIIEntity& date) {
-      return rule.date_tags.contains(UpperTag(date)) &&
-             DirectlyFollows(SpanOf(*year, text), SpanOf(date, text), text);
+      return rule.date_tags.contains(UpperTag(date)) && DirectlyFollows(*year, date, text);
     };
     if (std::any_of(entities.begin(), year, is_its_date)) year->tag_ = "DATE";
   }
