@@ -4,7 +4,7 @@ from redaction import RULES, redaction
 
 write('PII1.0.ONNX.hdf5', redaction())
 
-# Without rules. "[" and "]" have a label too, so that a span reaches over sentinels. Some pieces of words have none.
+# Without rules. "[" and "]" have a label too, so that a span reaches over sentinels; some pieces of words have none.
 write('no_rules.hdf5', redaction({'ann': 'name', '##ie': 'name', 'paris': 'CITY', '[': 'name', ']': 'name',
                                   '##son': 'O', 'jo': 'O', '##ann': 'name'}, None))
 

@@ -44,8 +44,8 @@ bool FollowsReferenceWords(const ReferenceIdContext& rule, const PIIEntity& enti
   return !before.empty() && rule.context_pattern.Find(before);
 }
 
-// The version or address that the entity is. A rule may have found only a part of it, and a network marks a word
-// too many at times.
+// The version or address that the entity is. A rule may have found only a part of it, and a network marks
+// a word too many at times.
 std::string_view DottedNumber(const PIIEntity& entity, std::string_view text) {
   static const Pattern& dotted_number = Pattern::Lasting(R"(\d+(?:\.\d+)+)");
   for (const Pattern::Match& number : dotted_number.FindAll(text)) {

@@ -13,7 +13,7 @@ namespace {
 constexpr std::int32_t kOperationalBytesBefore = 40;
 constexpr std::int32_t kOperationalBytesAfter = 20;
 
-// Others stay in clear where the words around them, or the rules, say so.
+// Dates and amounts may stay in clear, and some tags always do.
 bool IsAlwaysRedacted(const PIIRules& rules, const PIIEntity& entity) {
   const std::string tag = UpperTag(entity);
   return !rules.context_aware.date_classifier.applies_to_tags.contains(tag) &&
@@ -21,7 +21,9 @@ bool IsAlwaysRedacted(const PIIRules& rules, const PIIEntity& entity) {
          !rules.never_redact_tags.contains(tag);
 }
 
-// The first to start stays. It also covers the rest of those that it overlaps, and hides that if they would.
+// Of entities that overlap the first to start stays. It covers the rest of the others too, and takes the
+// tag of one that is always redacted where its own isn't: the network's street in "apartment 12 March
+// Street" is no date.
 Entities WithoutOverlaps(const PIIRules& rules, Entities entities) {
   SortByStartThenLength(entities);
   Entities kept;

@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "pii/passes/tags.h"
 #include "text/ascii.h"
 
@@ -20,8 +22,8 @@ bool BeginAlike(std::string_view a, std::string_view b) {
   return to_lower(std::string(a.substr(0, 1))) == to_lower(std::string(b.substr(0, 1)));
 }
 
-// Where in a part of the text there are single letters. The last letter of "it is" or of "it's" is none, nor is that
-// of "I like [CITY]". Letters that aren't ASCII belong to words too.
+// Where in a part of the text there are single letters. The last letter of "it is" or of "it's" is none, nor
+// is that of "I like [CITY]". Letters that aren't ASCII belong to words too.
 std::vector<std::size_t> FindLetters(std::string_view text, Span part) {
   static const Pattern& letter = Pattern::Lasting(R"(\b(?!I\s+like\s)[A-Z]\b)", Pattern::Case::kIgnore);
   std::vector<std::size_t> letters;
@@ -39,14 +41,14 @@ std::vector<std::size_t> FindLetters(std::string_view text, Span part) {
 
 // A letter that is spelled by a tag, or several of them.
 const Pattern& LettersByTags() {
-  const std::string letter = R"(\b[A-Z][.,]?\s+(?:as\s+in|as|for|like)\s+\[[A-Z_0-9]+\])";
+  constexpr const char* letter = R"(\b[A-Z][.,]?\s+(?:as\s+in|as|for|like)\s+\[[A-Z_0-9]+\])";
   static const Pattern& letters =
-      Pattern::Lasting(letter + R"((?:[,.\s]+)" + letter + ")*", Pattern::Case::kIgnore);
+      Pattern::Lasting(fmt::format(R"({0}(?:[,.\s]+{0})*)", letter), Pattern::Case::kIgnore);
   return letters;
 }
 
-// A run of tags and letters is a spelling only when one of its letters is spelled by a tag. Unless "as in" says so
-// there must be a second letter: people also speak of "plan B for [NAME]".
+// A run of tags and letters is a spelling only when one of its letters is spelled by a tag. Unless "as in"
+// says so there must be a second letter: people also speak of "plan B for [NAME]".
 bool IsSpelling(const SpelledPii& rules, std::string_view run, const std::vector<std::size_t>& letters) {
   static const Pattern& as_in = Pattern::Lasting(R"(\sas\s+in\s)", Pattern::Case::kIgnore);
   return std::ranges::any_of(letters, [&](std::size_t letter) {
@@ -91,8 +93,8 @@ std::string apply_tagged_phonetic(const SpelledPii& rules, std::string text) {
 
 // ---- Spellings in letters and words ----------------------------------------------------------------------
 
-// Finds "Smith, S as in sugar, M as in money, I as in ice", with the name that is spelled. Anything else that the
-// pattern takes for the beginning stays: a word in lower case, or the last letter of one.
+// Finds "Smith, S as in sugar, M as in money, I as in ice", with the name that is spelled. Anything else
+// that the pattern takes for the beginning stays: a word in lower case, or the last letter of one.
 std::optional<Span> FindPhoneticSequence(const Pattern& pattern, std::string_view text) {
   for (const Pattern::Match& match : pattern.FindAll(text)) {
     const std::vector<std::size_t> letters = FindLetters(text, {match.Start(), match.End()});
