@@ -94,12 +94,14 @@ std::string apply_tagged_phonetic(const SpelledPii& rules, std::string text) {
 // ---- Spellings in letters and words ----------------------------------------------------------------------
 
 // Finds "Smith, S as in sugar, M as in money, I as in ice", with the name that is spelled. Anything else
-// that the pattern takes for the beginning stays: a word in lower case, or the last letter of one.
+// that the pattern takes for the beginning stays: the last letter of a word, or one such as "was".
 std::optional<Span> FindPhoneticSequence(const Pattern& pattern, std::string_view text) {
   for (const Pattern::Match& match : pattern.FindAll(text)) {
     const std::vector<std::size_t> letters = FindLetters(text, {match.Start(), match.End()});
     if (letters.empty()) continue;
-    const bool begins_with_name = match.Text()[0] <= 'Z' && is_letter(match.Text()[1]);
+    const std::string_view run = match.Text();
+    const bool begins_with_name =
+        is_letter(run[1]) && (run[0] <= 'Z' || BeginAlike(run, run.substr(letters[0])));
     return Span{match.Start() + (begins_with_name ? 0 : letters[0]), match.End()};
   }
   return std::nullopt;
