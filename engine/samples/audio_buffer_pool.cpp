@@ -23,7 +23,8 @@ std::shared_ptr<AudioBufferPool> AudioBufferPool::Create(std::size_t count, std:
   return std::shared_ptr<AudioBufferPool>(new AudioBufferPool(count, max_samples));
 }
 
-AudioBufferPool::AudioBufferPool(std::size_t count, std::size_t max_samples) : slots_(std::bit_ceil(count)) {
+AudioBufferPool::AudioBufferPool(std::size_t count, std::size_t max_samples)
+    : max_samples_(max_samples), slots_(std::bit_ceil(count)) {
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     slots_[i].buffer.samples_.reserve(max_samples);
     if (i + 1 < slots_.size()) slots_[i].next = static_cast<std::uint32_t>(i + 1);
@@ -52,6 +53,7 @@ AudioBufferPool::Slot* AudioBufferPool::Take() {
 }
 
 void AudioBufferPool::GiveBack(Slot& slot) {
+  if (slot.buffer.samples_.capacity() > max_samples_) std::vector<float>().swap(slot.buffer.samples_);
   const std::shared_ptr<AudioBufferPool> alive = std::move(slot.pool);  // until the slot is back in the list
   const auto index = static_cast<std::uint32_t>(&slot - slots_.data());
   std::uint64_t head = head_;

@@ -26,7 +26,8 @@ class BufferHandle;
 
 class AudioBufferPool : public std::enable_shared_from_this<AudioBufferPool> {
  public:
-  // The count is raised to a power of two. Each buffer has room for `max_samples`; a longer one reallocates.
+  // The count is raised to a power of two. Each buffer has room for `max_samples`. One that was given more
+  // lets go of all its memory when it comes back, and allocates at its next use.
   static std::shared_ptr<AudioBufferPool> Create(std::size_t count, std::size_t max_samples);
 
   // The buffer has the length of its last use, all samples 0, and no rate or channels yet.
@@ -40,6 +41,7 @@ class AudioBufferPool : public std::enable_shared_from_this<AudioBufferPool> {
   Slot* Take();
   void GiveBack(Slot& slot);
 
+  const std::size_t max_samples_;
   std::vector<Slot> slots_;
   // The free slots form a list. The low half of its head is the index of the first one; the high half counts
   // the takes, so that a take that was overtaken by a take and a return of the same slot notices it.

@@ -43,6 +43,13 @@ TEST(AudioBufferPool, CleansABufferForItsNextUse) {
   EXPECT_EQ(buffer->sample_rate_, 0);
 }
 
+// Or the longest speeches of a call would stay in memory to its end.
+TEST(AudioBufferPool, KeepsNoMoreMemoryThanItWasMadeFor) {
+  const auto pool = AudioBufferPool::Create(1, 4096);
+  pool->Acquire()->samples_ = std::vector<float>(400'000);
+  EXPECT_LE(pool->Acquire()->samples_.capacity(), 4096);
+}
+
 TEST(AudioBufferPool, TakesABufferBackFromItsLastHandle) {
   auto pool = AudioBufferPool::Create(1, 1);
   BufferHandle first = pool->Acquire();

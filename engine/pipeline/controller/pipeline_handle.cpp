@@ -22,6 +22,7 @@ constexpr std::uint32_t kTargetChannels = 1;
 // A pushed block needs two buffers, and has given them back when the push returns.
 constexpr std::size_t kInputPoolSize = 2;
 // A longer speech is cut, so that its transcript doesn't wait for ever.
+constexpr std::size_t kMaxInputSamples = 65'536;  // 100 ms of stereo at 192 kHz, and some more
 constexpr std::uint32_t kMaxSegmentDurationMs = 25'000;
 
 }  // namespace
@@ -49,10 +50,10 @@ void PipelineHandle::Build(Parts parts) {
   source_ = &source;
 }
 
-// The audio thread has a pool of its own. In the pipeline's it would have to clear and regrow buffers that
-// have held whole segments.
+// The audio thread has a pool of its own. In the pipeline's it would have to allocate buffers anew that have
+// held whole segments.
 pipeline::AudioSource& PipelineHandle::AddInput() {
-  const std::shared_ptr<AudioBufferPool> pool = AudioBufferPool::Create(kInputPoolSize, kMaxSamples);
+  const std::shared_ptr<AudioBufferPool> pool = AudioBufferPool::Create(kInputPoolSize, kMaxInputSamples);
   auto& source = pipeline_->Add<pipeline::AudioSource>("PassThroughSource", pool);
   input_resampler_ = &pipeline_->Add<ResamplerProcessor>(
       "InputResampler", pool, std::make_unique<SrcResampler>(), vad_rate_, kTargetChannels);

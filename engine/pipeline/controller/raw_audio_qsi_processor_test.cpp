@@ -66,10 +66,10 @@ TEST_F(RawAudioQsiProcessorTest, TellsWhyItCantWork) {
 TEST_F(RawAudioQsiProcessorTest, AllocatesNothingForAFrame) {
   audio_ = {.sampling_rate = 48000, .channels = 2};
   const auto processor = Create();
-  const std::vector<float> stereo(960);
-  for (int frame = 0; frame < 5; ++frame) processor->ProcessFrame({stereo.data(), 480});
+  const std::vector<float> stereo(9600);
+  for (int frame = 0; frame < 5; ++frame) processor->ProcessFrame({stereo.data(), 4800});
   const support::ThreadCost cost;
-  for (int frame = 0; frame < 500; ++frame) processor->ProcessFrame({stereo.data(), 480});  // some overflow
+  for (int frame = 0; frame < 500; ++frame) processor->ProcessFrame({stereo.data(), 4800});  // some overflow
   EXPECT_EQ(cost.Allocations(), 0);
 }
 
