@@ -1,6 +1,7 @@
 // Puts the graph of one direction together, and passes commands to its nodes.
 #include "pipeline/controller/pipeline_handle.h"
 
+#include <chrono>
 #include <cstddef>
 #include <utility>
 #include <vector>
@@ -129,17 +130,21 @@ void PipelineHandle::SetContextTag(const std::string& tag) {
   if (pipeline_) vad_->SetContextTag(tag);
 }
 
-void PipelineHandle::Flush() {
-  if (!pipeline_) return;
+std::chrono::milliseconds PipelineHandle::Flush() {
+  if (!pipeline_) return {};
   // The model's decisions lag behind the sound; 200 ms of silence bring out the last ones.
   const std::vector<float> silence(vad_rate_ / 5);
+  std::chrono::milliseconds lost;
   {
     const std::lock_guard lock(source_mutex_);
+    lost = vad_->TakeLostSound() + stt_->TakeLostSound();
     source_->PushAudio(silence, vad_rate_, kTargetChannels);
+    vad_->TakeLostSound();  // nobody misses the silence
     input_resampler_->On(ControlFrame{
         .kind_ = ControlFrame::Kind::Reset});  // what it has kept of this call must not begin the next one
   }
   vad_->SetIsLast();
+  return lost;
 }
 
 void PipelineHandle::ResetPipeline() {

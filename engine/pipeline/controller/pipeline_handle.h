@@ -12,6 +12,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -69,8 +70,9 @@ class PipelineHandle {
   void Start(const std::stop_token& abandoned);
   void Stop();
   void SetContextTag(const std::string& tag);
-  // Has the open turn closed after the sound that has come so far.
-  void Flush();
+  // Has the open turn closed after the sound that has come so far. Returns how much has been lost since the
+  // last flush, because it came faster than it could be transcribed.
+  std::chrono::milliseconds Flush();
   void ResetPipeline();
 
   // ---- These only with one ----

@@ -189,10 +189,16 @@ void QSIController::Flush() {
 void QSIController::FlushPipelines() {
   Log().debug("QSIController::Flush entry");
   for (std::size_t i = 0; i < pipelines_.size(); ++i) {
-    pipelines_[i]->Flush();
+  std::chrono::milliseconds lost{};
+    lost += pipelines_[i]->Flush();
     Log().debug("QSIController::Flush pipeline[{}] flushed", i);
   }
   Log().debug("QSIController::Flush done");
+  if (lost.count() > 0 && !IsAbandoned()) {
+    Log().warn(
+        "QSIController::Flush {} ms of sound are lost: they came faster than they could be transcribed",
+        lost.count());
+  }
 }
 
 // ---- The end ---------------------------------------------------------------------------------------------

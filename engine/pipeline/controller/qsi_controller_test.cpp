@@ -167,6 +167,17 @@ TEST_F(QsiControllerTest, OnlyNoticesSpeechInListenMode) {
   EXPECT_THAT(owner_.activity.All(),
               ElementsAre("inbound start ''", "inbound end ''", "outbound start 'A'", "outbound end 'A'"));
 }
+TEST_F(QsiControllerTest, TellsOnceOfSoundThatCameTooFast) {
+  Initialize();
+  controller_.SetQSIContext("A");
+  for (int i = 0; i < 3; ++i) owner_.Push(std::vector<float>(40'000));
+  controller_.SetQSIContext("");
+  owner_.Call("B", "yes");
+  const std::string log = FinalLog();
+  EXPECT_THAT(log, HasSubstr("warning: QSIController::Flush 7500 ms"));
+  EXPECT_THAT(log, Not(testing::ContainsRegex("are lost.*are lost")));
+}
+
 
 // ---- Ends of calls ---------------------------------------------------------------------------------------
 

@@ -20,7 +20,7 @@ AsyncBufferedProcessor::AsyncBufferedProcessor(std::string thread_name, std::sha
 
 bool AsyncBufferedProcessor::OnReceive(AudioFrame&& frame) {
   const std::span<const float> samples = resampler_ ? Resample(frame.Samples()) : frame.Samples();
-  if (ring_.Push(samples)) write_pos_ += samples.size();
+  (ring_.Push(samples) ? write_pos_ : lost_samples_) += samples.size();
   return ring_.Size() >= format_.chunk_samples;
 }
 

@@ -50,6 +50,9 @@ class AsyncBufferedProcessor : public AsyncProcessor<AudioFrame, AudioFrame> {
   // On the worker. During ProcessChunk() it is the end of that chunk.
   std::uint64_t ReadPosition() const { return read_pos_; }
 
+  // How many samples have found no room since this was asked last. From any thread.
+  std::uint64_t TakeLostSamples() { return lost_samples_.exchange(0); }
+
   AudioBufferPool& Pool() const { return *pool_; }
 
  private:
@@ -66,6 +69,7 @@ class AsyncBufferedProcessor : public AsyncProcessor<AudioFrame, AudioFrame> {
 
   SPSCRingBuffer<float> ring_;
   std::atomic<std::uint64_t> write_pos_ = 0;
+  std::atomic<std::uint64_t> lost_samples_ = 0;
   std::atomic<std::uint64_t> reset_pos_ = 0;  // where the ring had been written to at the last reset
   std::atomic<bool> reset_pending_ = false;
 

@@ -73,7 +73,11 @@ void SttProcessor::OnControlFrame(const ControlFrame& frame) {
 // An end of a turn that is lost counts as handled, or every later drain would wait for it.
 void SttProcessor::OnDropped(const Item& item) {
   const auto* const command = std::get_if<ControlFrame>(&item);
-  if (command && command->kind_ == ControlFrame::Kind::EndTurn) ++end_turn_count_;
+  if (!command) {
+    lost_ms_ += LengthOf(std::get<AudioFrame>(item)).count();
+  } else if (command->kind_ == ControlFrame::Kind::EndTurn) {
+    ++end_turn_count_;
+  }
 }
 
 }  // namespace talvo::pipeline

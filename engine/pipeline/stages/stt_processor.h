@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -21,6 +22,8 @@ class SttProcessor final : public AsyncQueueProcessor<AudioFrame, TextFrame> {
  private:
   bool OnReceive(AudioFrame&& frame) override;
   void Process(AudioFrame&& frame) override;
+  // The speech that came faster than it could be transcribed, since this was asked last.
+  std::chrono::milliseconds TakeLostSound() { return std::chrono::milliseconds(lost_ms_.exchange(0)); }
   void OnControlFrame(const ControlFrame& frame) override;
   void OnDropped(const Item& item) override;
   std::string Transcribe(const AudioFrame& frame) const;
@@ -36,3 +39,4 @@ class SttProcessor final : public AsyncQueueProcessor<AudioFrame, TextFrame> {
 };
 
 }  // namespace talvo::pipeline
+  std::atomic<std::int64_t> lost_ms_ = 0;

@@ -92,8 +92,10 @@ TEST_F(SttProcessorTest, LeavesTheModelAloneWhenItIsAbandonedWhileWaitingForIt) 
   EXPECT_THAT(heard_.All(), testing::IsEmpty());
 }
 
-TEST_F(SttProcessorTest, CountsTheEndsOfTurnsThatItsQueueLoses) {
+TEST_F(SttProcessorTest, CountsWhatItsQueueLoses) {
+  Segment(300);
   for (int i = 0; i < 300; ++i) Command(Kind::EndTurn);
+  EXPECT_EQ(stt_.TakeLostSound(), 300ms);
   Command(Kind::StartTurn);
   EXPECT_EQ(stt_.EndTurnCount(), 45);
 }

@@ -65,6 +65,10 @@ class VadSegmenter final : public AsyncBufferedProcessor {
   // Whether all such ends have been worked off in time.
   bool WaitForFlush(std::chrono::milliseconds timeout, const std::stop_token& stop = {});
   std::uint32_t EndTurnsSent() const { return end_turns_sent_; }
+  // The sound that came faster than it could be looked at, since this was asked last.
+  std::chrono::milliseconds TakeLostSound() {
+    return std::chrono::milliseconds(TakeLostSamples() * 1000 / sample_rate_);
+  }
 
  private:
   // Something that is to happen at a position of the ring.
