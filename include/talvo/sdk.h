@@ -25,9 +25,8 @@
 // once and the SDK when the callback has returned; the next SDK and the end of the program wait for that.
 //
 // Several SDKs may live in one process. They share one log, in the first one's directory, and the addresses
-// of the servers that convert sound, which each login and heartbeat sets for all. They also share the models
-// that transcribe and redact: those that were loaded last serve every call in the process. The log ends with
-// the last SDK; one that is created after that has none.
+// of the servers that convert sound, which each login and heartbeat sets for all. The log ends with the last
+// SDK; one that is created after that has none.
 #pragma once
 
 #include <cstdint>

@@ -22,8 +22,8 @@ constexpr std::size_t kMaxSamples = 4096;
 constexpr std::uint32_t kTargetChannels = 1;
 // A pushed block needs two buffers, and has given them back when the push returns.
 constexpr std::size_t kInputPoolSize = 2;
-// A longer speech is cut, so that its transcript doesn't wait for ever.
 constexpr std::size_t kMaxInputSamples = 65'536;  // 100 ms of stereo at 192 kHz, and some more
+// A longer speech is cut, so that its transcript doesn't wait for ever.
 constexpr std::uint32_t kMaxSegmentDurationMs = 25'000;
 
 }  // namespace
@@ -65,7 +65,7 @@ pipeline::AudioSource& PipelineHandle::AddInput() {
 void PipelineHandle::AddSoundStages(Parts& parts) {
   vad_ =
       &pipeline_->Add<pipeline::VadSegmenter>("VadSegmenter", std::move(parts.vad_model), pipeline_->Pool());
-  stt_ = &pipeline_->Add<pipeline::SttProcessor>("Asr");
+  stt_ = &pipeline_->Add<pipeline::SttProcessor>("Asr", std::move(parts.stt_model));
   vad_->SetControlTarget(stt_);
   vad_->SetEventCallback(std::move(parts.on_vad_event));
   pipeline_->Link(*input_resampler_, *vad_);

@@ -44,6 +44,7 @@ class PipelineHandle {
  public:
   struct Parts {
     pipeline::VadSegmenter::VadModelHandle vad_model;
+    SharedModel<nn::ISTT> stt_model;
     std::uint32_t stt_rate = 0;
     std::shared_ptr<pipeline::PiiContext> pii_context;      // null: no redaction
     std::shared_ptr<pipeline::EocCallContext> eoc_context;  // null: nobody looks for the end

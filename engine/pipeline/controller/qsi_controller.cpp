@@ -83,22 +83,22 @@ QsiRuntimeConfig QSIController::Activate(QsiRuntimeConfig config) {
 }
 
 void QSIController::LoadAndStart(const QsiRuntimeConfig& config) {
-  auto models = std::make_unique<SharedModels>(config, abandon_.get_token());
+  const SharedModels models(config, abandon_.get_token());
   if (IsAbandoned()) return;
   std::array vad_models{VadSegmenter::LoadVadModel(config.stt_model_path, config.vad_capture),
                         VadSegmenter::LoadVadModel(config.stt_model_path, config.vad_render)};
 
   const std::lock_guard lock(control_mutex_);
   try {
-    models_ = std::move(models);
-    CreateContexts(config);
+    CreateContexts(config, models);
     for (const DeviceType device : {DeviceType::Microphone, DeviceType::Speaker}) {
-      if (!models_->HasStt()) {
+      if (!models.Stt()) {
         Log().error("QSIController::BuildPipeline STT model not loaded");
         continue;
       }
       HandleOf(device)->Build({.vad_model = std::move(vad_models[static_cast<std::size_t>(device)]),
-                               .stt_rate = models_->SttRate(),
+                               .stt_model = models.Stt(),
+                               .stt_rate = models.SttRate(),
                                .pii_context = pii_context_,
                                .eoc_context = eoc_context_,
                                .on_transcript = std::bind_front(&QSIController::OnTranscript, this, device),
@@ -117,10 +117,11 @@ void QSIController::LoadAndStart(const QsiRuntimeConfig& config) {
   initialized_ = true;
 }
 
-void QSIController::CreateContexts(const QsiRuntimeConfig& config) {
-  if (models_->HasPii()) pii_context_ = std::make_shared<pipeline::PiiContext>(timing_, abandon_.get_token());
-  if (!models_->HasEoc()) return;
-  eoc_context_ = std::make_shared<pipeline::EocCallContext>();
+void QSIController::CreateContexts(const QsiRuntimeConfig& config, const SharedModels& models) {
+  if (models.Pii())
+    pii_context_ = std::make_shared<pipeline::PiiContext>(models.Pii(), timing_, abandon_.get_token());
+  if (!models.Eoc()) return;
+  eoc_context_ = std::make_shared<pipeline::EocCallContext>(models.Eoc());
   eoc_orchestrator_ =
       std::make_unique<EocEndOrchestrator>(std::bind_front(&QSIController::OnEocConfirmed, this),
                                            std::chrono::milliseconds(config.eoc_end_delay_ms));
@@ -188,17 +189,17 @@ void QSIController::Flush() {
 
 void QSIController::FlushPipelines() {
   Log().debug("QSIController::Flush entry");
-  for (std::size_t i = 0; i < pipelines_.size(); ++i) {
   std::chrono::milliseconds lost{};
+  for (std::size_t i = 0; i < pipelines_.size(); ++i) {
     lost += pipelines_[i]->Flush();
     Log().debug("QSIController::Flush pipeline[{}] flushed", i);
   }
-  Log().debug("QSIController::Flush done");
   if (lost.count() > 0 && !IsAbandoned()) {
     Log().warn(
         "QSIController::Flush {} ms of sound are lost: they came faster than they could be transcribed",
         lost.count());
   }
+  Log().debug("QSIController::Flush done");
 }
 
 // ---- The end ---------------------------------------------------------------------------------------------
@@ -265,7 +266,6 @@ void QSIController::ReleaseAll() {
   pii_context_.reset();
   eoc_orchestrator_.reset();
   eoc_context_.reset();
-  models_.reset();
   Log().debug("QSIController::Deinitialize shared models unloaded");
 }
 

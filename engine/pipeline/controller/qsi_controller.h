@@ -70,7 +70,7 @@ class QSIController {
   bool IsInitialized() const;
   // What the last Initialize() was given.
   QsiRuntimeConfig ActiveConfig() const;
-  // Whether transcripts are redacted. They aren't when there was no PII file, and nobody else had loaded one.
+  // Whether transcripts are redacted. They aren't when there was no PII file.
   bool HasPiiContext() const;
   // Whether sound at this rate can be converted for the direction's model.
   bool TakesSampleRate(DeviceType device, std::uint32_t sample_rate) const;
@@ -115,7 +115,7 @@ class QSIController {
   bool IsWorthInitializing(const QsiRuntimeConfig& config) const;
   QsiRuntimeConfig Activate(QsiRuntimeConfig config);
   void LoadAndStart(const QsiRuntimeConfig& config);
-  void CreateContexts(const QsiRuntimeConfig& config);
+  void CreateContexts(const QsiRuntimeConfig& config, const SharedModels& models);
   void StartPipelines();
   void StopPipelines();
   void FlushPipelines();
@@ -158,7 +158,6 @@ class QSIController {
   // threads never take it, so they are joined under it; what they use is made before they start and goes
   // after they have ended.
   mutable std::mutex control_mutex_;
-  std::unique_ptr<SharedModels> models_;
   std::shared_ptr<pipeline::PiiContext> pii_context_;
   std::shared_ptr<pipeline::EocCallContext> eoc_context_;
   std::unique_ptr<EocEndOrchestrator> eoc_orchestrator_;

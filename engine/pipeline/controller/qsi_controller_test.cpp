@@ -80,6 +80,17 @@ class QsiControllerTest : public testing::Test {
 
   void Initialize() { controller_.Initialize(config_); }
 
+  SharedModel<nn::ISTT> Stt() const {
+    return ModelManager<nn::ISTT>::Of(config_.stt_model_path,
+                                      {config_.stt_key, config_.pnc_key, config_.itn_key});
+  }
+
+  // These take the place of the file's model for all controllers that are initialized later.
+  void ServeStt(std::function<nn::Result<std::string>(const std::vector<float>&)> transcribe) {
+    stt_.reset();
+    stt_ = support::Hold(support::FakeStt(std::move(transcribe)), Stt());
+  }
+
   // All of it: nothing logs any more afterwards.
   std::string FinalLog() {
     controller_.Deinitialize();
@@ -89,6 +100,7 @@ class QsiControllerTest : public testing::Test {
   const support::TemporaryDirectory logs_;
   const support::EngineLog log_;
   QsiRuntimeConfig config_;
+  SharedModel<nn::ISTT> stt_;
   Owner owner_;
   QSIController& controller_ = owner_.controller;
 };
@@ -155,18 +167,6 @@ TEST_F(QsiControllerTest, GivesTranscriptsAsTheyAreWithoutAPiiFile) {
   EXPECT_EQ(owner_.transcripts.All().at(0).unredacted_text, "");
 }
 
-TEST_F(QsiControllerTest, OnlyNoticesSpeechInListenMode) {
-  controller_.EnterVadListenMode();  // too early
-  Initialize();
-  support::ReplaceStt([asked = 0](const auto&) mutable { return fmt::format("segment {}", ++asked); });
-  controller_.EnterVadListenMode();
-  owner_.Turn("hello", kSpeaker);
-  controller_.SetQSIContext("");
-  owner_.Call("A", "yes");
-  EXPECT_THAT(owner_.reports.Await(2), ElementsAre("A: segment 1", "A drained"));
-  EXPECT_THAT(owner_.activity.All(),
-              ElementsAre("inbound start ''", "inbound end ''", "outbound start 'A'", "outbound end 'A'"));
-}
 TEST_F(QsiControllerTest, TellsOnceOfSoundThatCameTooFast) {
   Initialize();
   controller_.SetQSIContext("A");
@@ -178,6 +178,18 @@ TEST_F(QsiControllerTest, TellsOnceOfSoundThatCameTooFast) {
   EXPECT_THAT(log, Not(testing::ContainsRegex("are lost.*are lost")));
 }
 
+TEST_F(QsiControllerTest, OnlyNoticesSpeechInListenMode) {
+  controller_.EnterVadListenMode();  // too early
+  ServeStt([asked = 0](const auto&) mutable { return fmt::format("segment {}", ++asked); });
+  Initialize();
+  controller_.EnterVadListenMode();
+  owner_.Turn("hello", kSpeaker);
+  controller_.SetQSIContext("");
+  owner_.Call("A", "yes");
+  EXPECT_THAT(owner_.reports.Await(2), ElementsAre("A: segment 1", "A drained"));
+  EXPECT_THAT(owner_.activity.All(),
+              ElementsAre("inbound start ''", "inbound end ''", "outbound start 'A'", "outbound end 'A'"));
+}
 
 // ---- Ends of calls ---------------------------------------------------------------------------------------
 
@@ -196,11 +208,13 @@ TEST_F(QsiControllerTest, KeepsTheWordsOfCallsApartThatFollowAtOnce) {
 }
 
 TEST_F(QsiControllerTest, ReportsADrainAfterTheLastTranscriptOfASlowModel) {
+  const auto slow =
+      support::Hold(support::FakePii([](const std::string& text) {
+                      std::this_thread::sleep_for(20ms);
+                      return text;
+                    }),
+                    ModelManager<nn::IPIIRedaction>::Of(config_.pii_model_path, {config_.pii_key}));
   Initialize();
-  support::ReplacePii([](const std::string& text) {
-    std::this_thread::sleep_for(20ms);
-    return text;
-  });
   std::vector<std::string> expected;
   for (int call = 0; call < 10; ++call) {
     const std::string id = std::to_string(call);
@@ -217,12 +231,12 @@ TEST_F(QsiControllerTest, ReportsADrainAfterTheLastTranscriptOfASlowModel) {
 TEST_F(QsiControllerTest, ResetsAfterATimeOutOnlyWithoutANewCall) {
   for (const bool new_call : {true, false}) {
     support::Event go_on;
-    Owner owner({.drain = new_call ? 2000ms : 1ms});
-    owner.controller.Initialize(config_);
-    support::ReplaceStt([&, asked = 0](const auto&) mutable {
+    ServeStt([&, asked = 0](const auto&) mutable {
       go_on.wait();
       return std::string(++asked == 2 ? "" : "late");
     });
+    Owner owner({.drain = new_call ? 2000ms : 1ms});
+    owner.controller.Initialize(config_);
     owner.controller.SetQSIContext("A");
     // A reset may overtake the end of the last turn, and so that one has no words.
     owner.Turn("hello");
@@ -243,13 +257,13 @@ TEST_F(QsiControllerTest, ResetsAfterATimeOutOnlyWithoutANewCall) {
 }
 
 TEST_F(QsiControllerTest, ClearsWhatIsLeftOfTheCallBeforeUnlessItHasTheSameId) {
+  // Of two turns of ten words the first leaves at once, and the second is held.
+  ServeStt([](const auto&) { return std::string("a b c d e f g h i j"); });
   for (const std::string second_call : {"A", "B"}) {
     support::Received<std::string> texts;
     QSIController controller([&](const auto& event) { texts.Add(event.text); }, nullptr, nullptr, nullptr,
                              {.hold = 1h});
     controller.Initialize(config_);
-    // Of two turns of ten words the first leaves at once, and the second is held.
-    support::ReplaceStt([](const auto&) { return std::string("a b c d e f g h i j"); });
     const std::vector<float> speech = test::Speech("hello");
     for (int turn = 0; turn < 2; ++turn) {
       controller.SetQSIContext("A");
@@ -303,7 +317,6 @@ class EndOfCallTest : public QsiControllerTest {
   EndOfCallTest() {
     config_.eoc_end_delay_ms = 3'600'000;
     Initialize();
-    ModelManager<nn::IEOC>::Instance().Reload([this] { return std::make_unique<Model>(histories_); });
     controller_.SetQSIContext("A");
   }
   ~EndOfCallTest() override { controller_.Deinitialize(); }
@@ -317,6 +330,9 @@ class EndOfCallTest : public QsiControllerTest {
   }
 
   support::Received<std::size_t> histories_;
+  const SharedModel<nn::IEOC> model_ =
+      support::Hold<nn::IEOC>(std::make_unique<Model>(histories_),
+                              ModelManager<nn::IEOC>::Of(config_.eoc_model_path, {config_.eoc_key}));
 };
 
 TEST_F(EndOfCallTest, IsWithdrawnByTheFarEndAndByTheEndItself) {
@@ -350,14 +366,10 @@ TEST_F(EndOfCallTest, ForgetsAllEarlierCallsWhenOneBegins) {
   owner_.Turn("hello");
   owner_.Turn("hello");
   histories_.Await(2);
-  support::Event go_on;
-  support::ReplaceStt([&](const auto&) {
-    go_on.wait();
-    return std::string("late");
+  Stt()->Execute([&](nn::ISTT&) {
+    owner_.Turn("yes");
+    controller_.SetQSIContext("B");
   });
-  owner_.Turn("yes");
-  controller_.SetQSIContext("B");
-  go_on.set();
   // The second "hello" may have been remembered after the beginning of B.
   EXPECT_THAT(histories_.Await(3), ElementsAre(0, 1, testing::Le(1)));
 }
@@ -384,7 +396,7 @@ TEST_F(QsiControllerTest, LoadsAnewOnlyForOtherModelsAndGoesOnWithTheCall) {
   EXPECT_EQ(owner_.reports.Await(3).back(), "A drained");
 }
 
-TEST_F(QsiControllerTest, SharesItsModelsUntilTheLastControllerGoes) {
+TEST_F(QsiControllerTest, KeepsItsModelsWhateverOtherControllersLoad) {
   Initialize();
   Owner other;
   const std::string damaged = test::TestModel("damaged.hdf5");
@@ -395,26 +407,35 @@ TEST_F(QsiControllerTest, SharesItsModelsUntilTheLastControllerGoes) {
     EXPECT_FALSE(other.controller.IsInitialized());
   }
   other.controller.Initialize(config_);
-  other.controller.Deinitialize();
-
+  other.controller.Initialize(config_.WithModelPaths(test::TestModel("stt_at_8khz.hdf5"),
+                                                     test::TestModel("pii_without_names.hdf5"), {}));
   owner_.Call("A", "john");
+  other.Call("B", "john");
   EXPECT_THAT(owner_.reports.Await(2), ElementsAre("A: [NAME]", "A drained"));
+  EXPECT_THAT(other.reports.Await(2), ElementsAre(testing::EndsWith("john"), "B drained"));
+}
+
+TEST_F(QsiControllerTest, LetsGoOfModelsThatNobodyUses) {
+  Initialize();
+  const std::weak_ptr stt = Stt();
+  Owner other;
+  other.controller.Initialize(config_);
   controller_.Deinitialize();
-  EXPECT_FALSE(ModelManager<nn::ISTT>::Instance().IsLoaded());
-  EXPECT_FALSE(ModelManager<nn::IPIIRedaction>::Instance().IsLoaded());
-  EXPECT_FALSE(ModelManager<nn::IEOC>::Instance().IsLoaded());
+  EXPECT_FALSE(stt.expired());
+  other.controller.Deinitialize();
+  EXPECT_TRUE(stt.expired());
 }
 
 TEST_F(QsiControllerTest, WaitsForNothingButTheRunningModelOnceAbandoned) {
-  Initialize();
   support::Event busy, go_on;
   std::atomic<int> transcribed = 0;
-  support::ReplaceStt([&](const auto&) {
+  ServeStt([&](const auto&) {
     ++transcribed;
     busy.set();
     go_on.wait();
     return std::string("late");
   });
+  Initialize();
   controller_.SetQSIContext("A");
   for (int turn = 0; turn < 10; ++turn) owner_.Turn("hello");
   controller_.SetQSIContext("");

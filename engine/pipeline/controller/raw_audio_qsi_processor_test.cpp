@@ -3,9 +3,10 @@
 
 #include <gmock/gmock.h>
 
+#include "mirvane/mirvane.h"
 #include "models/spoken_words.h"
 #include "models/test_models.h"
-#include "support/fake_speech_models.h"
+#include "pipeline/stages/model_manager.h"
 #include "support/temporary_directory.h"
 #include "support/thread_cost.h"
 
@@ -60,7 +61,9 @@ TEST_F(RawAudioQsiProcessorTest, TellsWhyItCantWork) {
   EXPECT_THAT(create, ThrowsMessage<std::runtime_error>("QSI failed to initialize"));
   asr_.callback_ = nullptr;
   EXPECT_THAT(create, ThrowsMessage<std::runtime_error>("ASR path requires a transcript sink"));
-  EXPECT_FALSE(ModelManager<nn::ISTT>::Instance().IsLoaded());
+  const auto model =
+      ModelManager<nn::ISTT>::Of(test::TestModel("call/STT1.0.ONNX.hdf5"), {"stt", "pnc", "itn"});
+  EXPECT_EQ(model.use_count(), 1) << "a controller was left behind";
 }
 
 TEST_F(RawAudioQsiProcessorTest, AllocatesNothingForAFrame) {

@@ -1,9 +1,11 @@
-// How each of the three models is loaded into its holder.
+// How each of the three models is loaded, when nobody has it yet.
 #include "pipeline/controller/shared_models.h"
 
 #include <exception>
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "common/files.h"
 #include "common/log.h"
@@ -36,68 +38,62 @@ void AddTextStage(nn::ISTT& model, void (nn::ISTT::*load)(const std::string&, co
   }
 }
 
+std::unique_ptr<nn::ISTT> LoadStt(const QsiRuntimeConfig& config) {
+  const std::string& path = config.stt_model_path;
+  std::unique_ptr<nn::ISTT> model = Load(nn::MirvaneSTT_Create, "ISTT", path, config.stt_key);
+  if (!model) return model;
+  AddTextStage(*model, &nn::ISTT::LoadPnCModel, path, config.pnc_key);
+  AddTextStage(*model, &nn::ISTT::LoadITN, path, config.itn_key);
+  if (!model->SetActiveDecoder(nn::DecoderType::beam_search))
+    Log().warn("QSIController: beam search decoder not available, falling back to greedy");
+  return model;
+}
+
+template <typename T, typename Factory>
+SharedModel<T> Share(const std::string& path, std::vector<std::string> keys, const Factory& load,
+                     const std::stop_token& abandoned) {
+  SharedModel<T> model = ModelManager<T>::Of(path, std::move(keys));
+  return model->Load(load, abandoned) ? model : nullptr;
+}
+
+// For a model that a call can do without: null when there is no file.
+template <typename T>
+SharedModel<T> ShareIfThere(const char* kind, T* (*create)(), const char* interface, const std::string& path,
+                            const std::string& key, const std::stop_token& abandoned) {
+  if (!fs::file_exists(path)) {
+    Log().debug("QSIController::Initialize: {} model not found, skipping: {}", kind, path);
+    return nullptr;
+  }
+  SharedModel<T> model = Share<T>(
+      path, {key}, [&] { return Load(create, interface, path, key); }, abandoned);
+  if (model) Log().info("QSIController::Initialize: {} model loaded from '{}'", kind, path);
+  return model;
+}
+
 }  // namespace
 
-SharedModels::SharedModels(const QsiRuntimeConfig& config, const std::stop_token& abandoned) {
-  for (const auto load : {&SharedModels::LoadStt, &SharedModels::LoadPii, &SharedModels::LoadEoc}) {
-    if (!abandoned.stop_requested()) (this->*load)(config);
-  }
+SharedModels::SharedModels(const QsiRuntimeConfig& config, const std::stop_token& abandoned)
+    : stt_(Share<nn::ISTT>(
+          config.stt_model_path, {config.stt_key, config.pnc_key, config.itn_key},
+          [&] { return LoadStt(config); }, abandoned)),
+      pii_(ShareIfThere("PII", nn::MirvanePIIRedaction_Create, "IPIIRedaction", config.pii_model_path,
+                        config.pii_key, abandoned)),
+      eoc_(ShareIfThere("EOC", nn::MirvaneEOC_Create, "IEOC", config.eoc_model_path, config.eoc_key,
+                        abandoned)) {
+  if (!stt_) return;
+  ReadSttRate();
+  Log().info("QSIController::Initialize: STT model loaded from '{}', input frequency: {} Hz",
+             config.stt_model_path, stt_rate_);
 }
 
-void SharedModels::LoadStt(const QsiRuntimeConfig& config) {
-  const std::string& path = config.stt_model_path;
-  ModelManager<nn::ISTT>& holder = stt_.emplace().holder;
-  holder.Reload([&] {
-    std::unique_ptr<nn::ISTT> model = Load(nn::MirvaneSTT_Create, "ISTT", path, config.stt_key);
-    if (!model) return model;
-    AddTextStage(*model, &nn::ISTT::LoadPnCModel, path, config.pnc_key);
-    AddTextStage(*model, &nn::ISTT::LoadITN, path, config.itn_key);
-    ReadSttRate(*model);
-    if (!model->SetActiveDecoder(nn::DecoderType::beam_search))
-      Log().warn("QSIController: beam search decoder not available, falling back to greedy");
-    Log().info("QSIController::Initialize: STT model loaded from '{}', input frequency: {} Hz", path,
-               stt_rate_);
-    return model;
-  });
-  if (!holder.IsLoaded()) stt_.reset();
-}
-
-void SharedModels::ReadSttRate(nn::ISTT& model) {
-  if (const nn::Result<std::uint32_t> rate = model.GetInputFrequency(); rate.ok() && rate.value() > 0) {
+void SharedModels::ReadSttRate() {
+  const nn::Result<std::uint32_t> rate =
+      stt_->Execute([](nn::ISTT& model) { return model.GetInputFrequency(); });
+  if (rate.ok() && rate.value() > 0) {
     stt_rate_ = rate.value();
   } else {
     Log().warn("QSIController: STT GetInputFrequency failed, using default {}", kDefaultSampleRate);
   }
-}
-
-void SharedModels::LoadPii(const QsiRuntimeConfig& config) {
-  const std::string& path = config.pii_model_path;
-  ModelManager<nn::IPIIRedaction>& holder = pii_.emplace().holder;
-  if (fs::file_exists(path)) {
-    holder.Reload([&] {
-      auto model = Load(nn::MirvanePIIRedaction_Create, "IPIIRedaction", path, config.pii_key);
-      if (model) Log().info("QSIController::Initialize: PII model loaded from '{}'", path);
-      return model;
-    });
-  } else {
-    Log().debug("QSIController::Initialize: PII model not found, skipping: {}", path);
-  }
-  if (!holder.IsLoaded()) pii_.reset();
-}
-
-void SharedModels::LoadEoc(const QsiRuntimeConfig& config) {
-  const std::string& path = config.eoc_model_path;
-  ModelManager<nn::IEOC>& holder = eoc_.emplace().holder;
-  if (fs::file_exists(path)) {
-    holder.Reload([&] {
-      auto model = Load(nn::MirvaneEOC_Create, "IEOC", path, config.eoc_key);
-      if (model) Log().info("QSIController::Initialize: EOC model loaded from '{}'", path);
-      return model;
-    });
-  } else {
-    Log().debug("QSIController::Initialize: EOC model not found, skipping: {}", path);
-  }
-  if (!holder.IsLoaded()) eoc_.reset();
 }
 
 }  // namespace talvo

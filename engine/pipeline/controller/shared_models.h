@@ -1,10 +1,8 @@
-// One controller's share in the three models that the process has once: speech to text, PII redaction and end
-// of call. A model that it loads replaces the one before for everybody, and stays until the last share is
-// gone.
+// The models that a controller works with: speech to text, PII redaction and end of call. It shares each with
+// all others that have the same file.
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <stop_token>
 
 #include "mirvane/mirvane.h"
@@ -15,38 +13,26 @@ namespace talvo {
 
 class SharedModels {
  public:
-  // Throws nn::Exception when the STT file doesn't load, or one of the others is there and doesn't. Where
-  // there is no file, a model that somebody else has loaded serves. No load begins once `abandoned` is
-  // requested.
+  // Loads what nobody has loaded yet. Throws nn::Exception when the STT file doesn't load, or one of the
+  // others is there and doesn't. No load begins once `abandoned` is requested.
   SharedModels(const QsiRuntimeConfig& config, const std::stop_token& abandoned);
 
-  bool HasStt() const { return stt_.has_value(); }
-  bool HasPii() const { return pii_.has_value(); }
-  bool HasEoc() const { return eoc_.has_value(); }
+  // ---- Null without a model ----
+
+  const SharedModel<nn::ISTT>& Stt() const { return stt_; }
+  const SharedModel<nn::IPIIRedaction>& Pii() const { return pii_; }
+  const SharedModel<nn::IEOC>& Eoc() const { return eoc_; }
+
   std::uint32_t SttRate() const { return stt_rate_; }
 
  private:
   static constexpr std::uint32_t kDefaultSampleRate = 16000;
 
-  // Counts as a user of a holder as long as it lives.
-  template <typename T>
-  struct Use {
-    Use() { holder.AddUser(); }
-    ~Use() { holder.Unload(); }
-    Use(const Use&) = delete;
-    Use& operator=(const Use&) = delete;
+  void ReadSttRate();
 
-    ModelManager<T>& holder = ModelManager<T>::Instance();
-  };
-
-  void LoadStt(const QsiRuntimeConfig& config);
-  void LoadPii(const QsiRuntimeConfig& config);
-  void LoadEoc(const QsiRuntimeConfig& config);
-  void ReadSttRate(nn::ISTT& model);
-
-  std::optional<Use<nn::ISTT>> stt_;
-  std::optional<Use<nn::IPIIRedaction>> pii_;
-  std::optional<Use<nn::IEOC>> eoc_;
+  SharedModel<nn::ISTT> stt_;
+  SharedModel<nn::IPIIRedaction> pii_;
+  SharedModel<nn::IEOC> eoc_;
   std::uint32_t stt_rate_ = kDefaultSampleRate;
 };
 

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "common/log.h"
-#include "pipeline/stages/model_manager.h"
 
 namespace talvo::pipeline {
 namespace {
@@ -31,11 +30,12 @@ const char* RuleOf(Transfer hit) {
   return "";
 }
 
-std::optional<nn::EOCDecision> Evaluate(const std::vector<nn::EOCUtterance>& past,
+std::optional<nn::EOCDecision> Evaluate(ModelManager<nn::IEOC>& shared,
+                                        const std::vector<nn::EOCUtterance>& past,
                                         const nn::EOCUtterance& utterance) {
   try {
-    const nn::Result<nn::EOCDecision> decision = ModelManager<nn::IEOC>::Instance().Execute(
-        [&](nn::IEOC& model) { return model.Evaluate(past, utterance, {}); });
+    const nn::Result<nn::EOCDecision> decision =
+        shared.Execute([&](nn::IEOC& model) { return model.Evaluate(past, utterance, {}); });
     if (decision.ok()) return decision.value();
   } catch (const std::exception& error) {
     Log().debug("EocCallContext: EOC unavailable during utterance: {}", error.what());
@@ -65,7 +65,7 @@ std::optional<EocCandidate> ClassifyEocDecision(const nn::EOCDecision& decision,
 
 std::optional<EocCandidate> EocCallContext::OnUtterance(const std::string& call_id,
                                                         nn::EOCUtterance utterance) {
-  const std::optional<nn::EOCDecision> decision = Evaluate(PastOf(call_id), utterance);
+  const std::optional<nn::EOCDecision> decision = Evaluate(*model_, PastOf(call_id), utterance);
   AppendPast(call_id, std::move(utterance));
   return decision ? ClassifyEocDecision(*decision, call_id) : std::nullopt;
 }

@@ -1,5 +1,5 @@
 // Looks at each turn, before its redaction, for signs that the call is ending: an answering machine, a
-// transfer, or a farewell that the process's end-of-call model recognises. It only proposes an end.
+// transfer, or a farewell that the end-of-call model recognises. It only proposes an end.
 #pragma once
 
 #include <cstddef>
@@ -10,11 +10,13 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "mirvane/mirvane.h"
 #include "pipeline/graph/async_processor.h"
 #include "pipeline/records/qsi_events.h"
+#include "pipeline/stages/model_manager.h"
 
 namespace talvo::pipeline {
 
@@ -32,6 +34,8 @@ std::optional<EocCandidate> ClassifyEocDecision(const nn::EOCDecision& decision,
 // What has been said in a call, in both directions. Any thread may use it.
 class EocCallContext {
  public:
+  explicit EocCallContext(SharedModel<nn::IEOC> model) : model_(std::move(model)) {}
+
   // Judges an utterance after those before it, and remembers it.
   std::optional<EocCandidate> OnUtterance(const std::string& call_id, nn::EOCUtterance utterance);
 
@@ -48,6 +52,7 @@ class EocCallContext {
   std::vector<nn::EOCUtterance> PastOf(const std::string& call_id);
   void AppendPast(const std::string& call_id, nn::EOCUtterance utterance);
 
+  const SharedModel<nn::IEOC> model_;
   std::mutex mutex_;
   std::unordered_map<std::string, CallState> calls_;
 };

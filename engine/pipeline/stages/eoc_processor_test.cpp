@@ -46,13 +46,13 @@ struct EndlessModel : support::FakeModel<nn::IEOC> {
 
 class EocProcessorTest : public testing::Test {
  protected:
-  ~EocProcessorTest() override { ModelManager<nn::IEOC>::Instance().Unload(); }
   void LoadModel() {
-    ModelManager<nn::IEOC>::Instance().Reload([this] { return std::make_unique<EndlessModel>(past_); });
+    model_->Load([this] { return std::make_unique<EndlessModel>(past_); });
   }
 
-  const std::shared_ptr<EocCallContext> context_ = std::make_shared<EocCallContext>();
   std::vector<nn::EOCUtterance> past_;
+  const SharedModel<nn::IEOC> model_ = std::make_shared<ModelManager<nn::IEOC>>();
+  const std::shared_ptr<EocCallContext> context_ = std::make_shared<EocCallContext>(model_);
 };
 
 TEST_F(EocProcessorTest, RemembersTheLastUtterancesOfEachCallEvenWithoutAModel) {

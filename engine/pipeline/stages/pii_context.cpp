@@ -24,8 +24,9 @@ std::chrono::milliseconds Since(SteadyTime time) {
 
 }  // namespace
 
-PiiContext::PiiContext(const QsiTiming& timing, std::stop_token abandoned)
-    : timing_(timing), abandoned_(std::move(abandoned)) {
+PiiContext::PiiContext(SharedModel<nn::IPIIRedaction> model, const QsiTiming& timing,
+                       std::stop_token abandoned)
+    : model_(std::move(model)), timing_(timing), abandoned_(std::move(abandoned)) {
   timer_thread_.emplace("TalvoQsiHoldTd", [this] { TimerLoop(); });
 }
 
@@ -93,7 +94,7 @@ bool PiiContext::RunCycle(bool force) {
   std::optional<Cycle> cycle = BeginCycle(force);
   if (!cycle) return false;
   const std::string& unredacted = cycle->window_.held;
-  RedactedWindow redacted = Redact(cycle->window_, abandoned_);
+  RedactedWindow redacted = Redact(*model_, cycle->window_, abandoned_);
   // With no turn after it, the model may miss a number that it found when the turn was in another window.
   std::optional<std::string>& earlier = cycle->turn_.provisional_;
   if (earlier && cycle->window_.future.empty() &&

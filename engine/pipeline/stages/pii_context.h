@@ -26,6 +26,7 @@
 #include "common/threads.h"
 #include "pipeline/graph/frames.h"
 #include "pipeline/records/qsi_timing.h"
+#include "pipeline/stages/model_manager.h"
 #include "pipeline/stages/pii_window.h"
 
 namespace talvo::pipeline {
@@ -41,7 +42,8 @@ class PiiContext {
   };
 
   // No cycle begins once `abandoned` is requested.
-  explicit PiiContext(const QsiTiming& timing = {}, std::stop_token abandoned = {});
+  explicit PiiContext(SharedModel<nn::IPIIRedaction> model, const QsiTiming& timing = {},
+                      std::stop_token abandoned = {});
   // What is still held is lost.
   ~PiiContext();
   PiiContext(const PiiContext&) = delete;
@@ -99,6 +101,7 @@ class PiiContext {
   void TimerLoop();
   void ForceCycleIfOverdue();
 
+  const SharedModel<nn::IPIIRedaction> model_;
   const QsiTiming timing_;
   const std::stop_token abandoned_;
 

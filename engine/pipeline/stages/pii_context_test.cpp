@@ -39,20 +39,14 @@ std::string Words(const std::string& word, int count) {
 
 class PiiContextTest : public testing::Test {
  protected:
-  PiiContextTest() { Model(Capitals); }
-  ~PiiContextTest() override {
-    context_->StopTimer();
-    ModelManager<nn::IPIIRedaction>::Instance().Unload();
-  }
+  ~PiiContextTest() override { context_->StopTimer(); }
 
   // Here "|" stands for the separator.
-  void Model(const std::function<Answer(const std::string&)>& model) {
-    support::ReplacePii([this, model](const std::string& text) -> Answer {
-      const std::string input = Replaced(text, " [<DEL>] ", "|");
-      inputs_.Add(input);
-      const Answer answer = model(input);
-      return answer.ok() ? Replaced(answer.value(), "|", " [<DEL>] ") : answer;
-    });
+  Answer Redact(const std::string& text) {
+    const std::string input = Replaced(text, " [<DEL>] ", "|");
+    inputs_.Add(input);
+    const Answer answer = answer_(input);
+    return answer.ok() ? Replaced(answer.value(), "|", " [<DEL>] ") : answer;
   }
 
   void Queue(const std::string& text, int second, bool outbound = true, const std::string& call = "A") {
@@ -81,7 +75,10 @@ class PiiContextTest : public testing::Test {
   support::Received<std::string> left_;
   int cleared_ = 0;
   int second_ = 0;
-  std::shared_ptr<PiiContext> context_ = std::make_shared<PiiContext>(QsiTiming{.tick = 1h});
+  std::function<Answer(const std::string&)> answer_ = Capitals;
+  const SharedModel<nn::IPIIRedaction> model_ =
+      support::Hold(support::FakePii(std::bind_front(&PiiContextTest::Redact, this)));
+  std::shared_ptr<PiiContext> context_ = std::make_shared<PiiContext>(model_, QsiTiming{.tick = 1h});
 };
 
 TEST_F(PiiContextTest, HoldsATurnUntilAnotherMakesTenWords) {
@@ -144,7 +141,7 @@ TEST_F(PiiContextTest, NeverLetsOutWhatTheModelHasNotRedacted) {
   };
   const support::EngineLog log;
   for (const auto& [model, expected] : cases) {
-    Model(model);
+    answer_ = model;
     context_->Clear("");
     Say("john");
     Say("smith");
@@ -159,11 +156,11 @@ TEST_F(PiiContextTest, PrefersAnEarlierRedactionThatHidesMoreNumbers) {
                                                  {"[X] 2222 [X]", "[Y] 2222 33", "[Y] 2222 33"},
                                                  {"[X] 2222 33", "[Y] [Y] 33", "[Y] [Y] 33"}}) {
     auto answers = std::make_shared<std::vector<std::string>>(std::vector<std::string>{later, earlier});
-    Model([answers](const std::string&) {
+    answer_ = [answers](const std::string&) {
       std::string answer = "card|" + answers->back();
       answers->pop_back();
       return answer;
-    });
+    };
     context_->Clear("");
     Say("card");
     Say("4111 2222 33");
@@ -173,12 +170,12 @@ TEST_F(PiiContextTest, PrefersAnEarlierRedactionThatHidesMoreNumbers) {
 
 TEST_F(PiiContextTest, GivesEachTurnItsOwnWordsWhenOneArrivesDuringACycle) {
   // Only the first answer hides the number, and it is about "held" and "late". The second is of no use.
-  Model([this](const std::string& text) -> Answer {
+  answer_ = [this](const std::string& text) -> Answer {
     const std::size_t asked = inputs_.All().size();
     if (asked == 1) Queue("early", 2, false);
     if (asked == 2) return nn::ErrorCode::INTERNAL_ERROR;
     return Capitals(asked == 1 ? Replaced(text, "222", "[X]") : text);
-  });
+  };
   Queue("held", 1);
   Queue("late 222", 3);
   EXPECT_THAT(Drain(), ElementsAre("HELD", "EARLY", "LATE [X]"));
@@ -210,7 +207,7 @@ TEST_F(PiiContextTest, LetsACallOutBeforeItHoldsTheNext) {
 TEST_F(PiiContextTest, LetsATurnGoWhenItHasWaitedAndNobodySpeaks) {
   for (const QsiTiming& timing : {QsiTiming{.hold = 50ms, .quiet = 0ms, .tick = 1ms},
                                   QsiTiming{.hold = 0ms, .quiet = 50ms, .tick = 1ms}}) {
-    context_ = std::make_shared<PiiContext>(timing);
+    context_ = std::make_shared<PiiContext>(model_, timing);
     left_.Clear();
     const auto start = std::chrono::steady_clock::now();
     context_->NoteSpeechStart();
@@ -223,11 +220,11 @@ TEST_F(PiiContextTest, LetsATurnGoWhenItHasWaitedAndNobodySpeaks) {
 // Otherwise an SDK with many transcribers would end only after one more redaction of each.
 TEST_F(PiiContextTest, AsksTheModelNoMoreOnceItIsAbandoned) {
   std::stop_source abandoned;
-  context_ = std::make_shared<PiiContext>(QsiTiming{.tick = 1h}, abandoned.get_token());
-  Model([&](const std::string&) {
+  context_ = std::make_shared<PiiContext>(model_, QsiTiming{.tick = 1h}, abandoned.get_token());
+  answer_ = [&](const std::string&) {
     abandoned.request_stop();
     return nn::ErrorCode::INTERNAL_ERROR;
-  });
+  };
   Say("john");
   Say("smith");
   Drain();

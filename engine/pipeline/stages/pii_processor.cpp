@@ -3,9 +3,6 @@
 
 #include <utility>
 
-#include "mirvane/mirvane.h"
-#include "pipeline/stages/model_manager.h"
-
 namespace talvo::pipeline {
 
 PiiProcessor::PiiProcessor(std::shared_ptr<PiiContext> context, bool outbound,
@@ -16,10 +13,6 @@ PiiProcessor::PiiProcessor(std::shared_ptr<PiiContext> context, bool outbound,
       unredacted_callback_(std::move(unredacted_callback)) {}
 
 void PiiProcessor::Process(TextFrame&& frame) {
-  if (!ModelManager<nn::IPIIRedaction>::Instance().IsLoaded()) {
-    ++taken_count_;
-    return Emit(std::move(frame));
-  }
   context_->Queue({.frame_ = std::move(frame),
                    .outbound_ = outbound_,
                    .emit_ = std::bind_front(&PiiProcessor::EmitRedacted, this),

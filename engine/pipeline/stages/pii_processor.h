@@ -1,5 +1,5 @@
 // Takes the turns of one direction to the PiiContext, and emits them when they come back redacted: on
-// whichever thread runs their cycle. Without a PII model in the process, turns pass as they are.
+// whichever thread runs their cycle.
 //
 // The context keeps ways back to the stage. Before the stage goes, it must be cleared and its timer stopped.
 #pragma once

@@ -7,11 +7,11 @@
 #include <utility>
 
 #include "common/log.h"
-#include "mirvane/mirvane.h"
-#include "pipeline/stages/model_manager.h"
 
 namespace talvo::pipeline {
 namespace {
+
+using PiiModel = ModelManager<nn::IPIIRedaction>;
 
 constexpr std::string_view kSeparator = " [<DEL>] ";
 constexpr const char* kAllHidden = "[REDACTED]";
@@ -36,13 +36,12 @@ std::vector<std::string> Split(std::string_view text) {
 }
 
 // Empty when the model fails. The log doesn't get an exception's text, which may quote the turn.
-std::string AskModel(const std::string& text, const std::stop_token& abandoned) {
+std::string AskModel(PiiModel& shared, const std::string& text, const std::stop_token& abandoned) {
   try {
-    nn::Result<std::string> answer =
-        ModelManager<nn::IPIIRedaction>::Instance().Execute([&](nn::IPIIRedaction& model) {
-          if (abandoned.stop_requested()) return nn::Result(std::string());  // while other calls had it
-          return model.Redact(text);
-        });
+    nn::Result<std::string> answer = shared.Execute([&](nn::IPIIRedaction& model) {
+      if (abandoned.stop_requested()) return nn::Result(std::string());  // while other calls had it
+      return model.Redact(text);
+    });
     if (answer.ok()) return std::move(answer).value();
     Log().warn("PiiContext: Redact failed: {}", nn::to_string(answer.error()));
   } catch (...) {
@@ -51,11 +50,12 @@ std::string AskModel(const std::string& text, const std::stop_token& abandoned) 
   return {};
 }
 
-std::optional<RedactedWindow> RedactTogether(const PiiWindow& window, const std::stop_token& abandoned) {
+std::optional<RedactedWindow> RedactTogether(PiiModel& model, const PiiWindow& window,
+                                             const std::stop_token& abandoned) {
   const std::string input = Join(window);
   const std::size_t past_segs = window.past.size();
   Log().debug("PII input (past+current+future context): {} [past_segs={}]", input.size(), past_segs);
-  const std::vector<std::string> pieces = Split(AskModel(input, abandoned));
+  const std::vector<std::string> pieces = Split(AskModel(model, input, abandoned));
   if (pieces.size() != past_segs + 1 + window.future.size()) return std::nullopt;
   const auto held = pieces.begin() + static_cast<std::ptrdiff_t>(past_segs);
   if (held->empty()) return std::nullopt;
@@ -74,13 +74,14 @@ void ForEachRun(std::string_view text, Belongs belongs, Visit visit) {
 
 }  // namespace
 
-RedactedWindow Redact(const PiiWindow& window, const std::stop_token& abandoned) {
+RedactedWindow Redact(PiiModel& model, const PiiWindow& window, const std::stop_token& abandoned) {
   try {
-    if (std::optional<RedactedWindow> together = RedactTogether(window, abandoned))
+    if (std::optional<RedactedWindow> together = RedactTogether(model, window, abandoned))
       return std::move(*together);
   } catch (const std::bad_alloc&) {  // the turn alone needs less
   }
-  if (std::string alone = AskModel(window.held, abandoned); !alone.empty()) return {.held = std::move(alone)};
+  if (std::string alone = AskModel(model, window.held, abandoned); !alone.empty())
+    return {.held = std::move(alone)};
   if (!abandoned.stop_requested()) {
     Log().error("PiiContext: A turn of {} bytes could not be redacted, and is hidden whole",
                 window.held.size());

@@ -1,4 +1,4 @@
-// The redaction of one turn among its neighbours. The process's PII model gets them as one text, with a
+// The redaction of one turn among its neighbours. The PII model gets them as one text, with a
 // separator between them that it leaves alone, and its answer is cut apart there again:
 //
 //   "my name is [<DEL>] john [<DEL>] thank you"  ->  "my name is", "[NAME]", "thank you"
@@ -9,6 +9,9 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "mirvane/mirvane.h"
+#include "pipeline/stages/model_manager.h"
 
 namespace talvo::pipeline {
 
@@ -27,7 +30,8 @@ struct RedactedWindow {
 // When the model fails or its answer can't be cut apart, it is asked about the held turn alone; when that
 // fails too, the turn reads "[REDACTED]". So it does once `abandoned` is requested, without asking. Never
 // throws.
-RedactedWindow Redact(const PiiWindow& window, const std::stop_token& abandoned);
+RedactedWindow Redact(ModelManager<nn::IPIIRedaction>& model, const PiiWindow& window,
+                      const std::stop_token& abandoned);
 
 std::size_t CountWords(std::string_view text);
 

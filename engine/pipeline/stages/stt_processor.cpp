@@ -7,8 +7,6 @@
 #include <vector>
 
 #include "common/log.h"
-#include "mirvane/mirvane.h"
-#include "pipeline/stages/model_manager.h"
 
 namespace talvo::pipeline {
 namespace {
@@ -41,7 +39,7 @@ void SttProcessor::Process(AudioFrame&& frame) {
 std::string SttProcessor::Transcribe(const AudioFrame& frame) const {
   try {
     const std::vector<float> samples(frame.data_, frame.data_ + frame.size_);
-    return ModelManager<nn::ISTT>::Instance().Execute([&](nn::ISTT& model) {
+    return model_->Execute([&](nn::ISTT& model) {
       if (IsAbandoned()) return std::string();  // while other calls had the model
       nn::Result<std::string> text = model.Transcribe(samples);
       return text.ok() ? std::move(text).value() : std::string();

@@ -17,20 +17,16 @@ using Kind = ControlFrame::Kind;
 
 class SttProcessorTest : public testing::Test {
  protected:
-  // The model says how many milliseconds it has heard; it fails for 1, throws for 2 and hears nothing in 3.
-  SttProcessorTest() {
-    support::ReplaceStt([this](const std::vector<float>& samples) -> nn::Result<std::string> {
-      const std::size_t ms = samples.size() / 16;
-      heard_.Add(ms);
-      if (ms == 1) return nn::ErrorCode::INTERNAL_ERROR;
-      if (ms == 2) throw std::runtime_error("as asked");
-      return ms == 3 ? "" : std::to_string(ms);
-    });
-    stt_.Connect(&turns_);
-  }
-  ~SttProcessorTest() override {
-    stt_.Stop();
-    ModelManager<nn::ISTT>::Instance().Unload();
+  SttProcessorTest() { stt_.Connect(&turns_); }
+  ~SttProcessorTest() override { stt_.Stop(); }
+
+  // Says how many milliseconds it has heard; it fails for 1, throws for 2 and hears nothing in 3.
+  nn::Result<std::string> Transcribe(const std::vector<float>& samples) {
+    const std::size_t ms = samples.size() / 16;
+    heard_.Add(ms);
+    if (ms == 1) return nn::ErrorCode::INTERNAL_ERROR;
+    if (ms == 2) throw std::runtime_error("as asked");
+    return ms == 3 ? "" : std::to_string(ms);
   }
 
   void Segment(std::size_t ms, std::chrono::seconds start = 1s, std::string_view tag = "A") {
@@ -44,7 +40,9 @@ class SttProcessorTest : public testing::Test {
   const std::vector<float> sound_ = std::vector<float>(16000);
   support::Received<std::size_t> heard_;
   support::FrameSink<TextFrame> turns_;
-  SttProcessor stt_;
+  const SharedModel<nn::ISTT> model_ =
+      support::Hold(support::FakeStt(std::bind_front(&SttProcessorTest::Transcribe, this)));
+  SttProcessor stt_{model_};
 };
 
 TEST_F(SttProcessorTest, JoinsTheSegmentsOfATurnThatHaveWords) {
@@ -81,7 +79,7 @@ TEST_F(SttProcessorTest, DoesNotListenBetweenCalls) {
 // Otherwise an SDK with many transcribers would end only after one more segment of each.
 TEST_F(SttProcessorTest, LeavesTheModelAloneWhenItIsAbandonedWhileWaitingForIt) {
   std::stop_source abandoned;
-  ModelManager<nn::ISTT>::Instance().Execute([&](nn::ISTT&) {
+  model_->Execute([&](nn::ISTT&) {
     Command(Kind::EndTurn);
     Segment(100);
     stt_.Start(abandoned.get_token());
@@ -95,9 +93,9 @@ TEST_F(SttProcessorTest, LeavesTheModelAloneWhenItIsAbandonedWhileWaitingForIt) 
 TEST_F(SttProcessorTest, CountsWhatItsQueueLoses) {
   Segment(300);
   for (int i = 0; i < 300; ++i) Command(Kind::EndTurn);
-  EXPECT_EQ(stt_.TakeLostSound(), 300ms);
   Command(Kind::StartTurn);
   EXPECT_EQ(stt_.EndTurnCount(), 45);
+  EXPECT_EQ(stt_.TakeLostSound(), 300ms);
 }
 
 }  // namespace
