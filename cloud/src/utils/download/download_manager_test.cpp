@@ -114,6 +114,8 @@ TEST(DownloadManager, GivesUpAfterFourTriesUntilTheItemIsAddedAgain) {
 
   manager.server.on("GET /A1", Reply{.body = "content", .cut_after = 3}, Reply{.body = "content"});
   manager.add(manager.item("A", "1"));
+  ASSERT_TRUE(manager.clock.await_sleeper(3s));
+  manager.clock.advance(3s);
   ASSERT_TRUE(manager.events.AwaitValue("completed A1"));
   EXPECT_EQ(manager.server.wait_for("GET /A1", 6).header("Range"), "bytes=3-");
 }
@@ -130,16 +132,21 @@ TEST(DownloadManager, DropsAFileThatFailsItsCheckWithoutAnEvent) {
   EXPECT_TRUE(manager.events.AwaitValue("completed A1"));
 }
 
-TEST(DownloadManager, WaitsForTheWindowInItsTimeZone) {
+TEST(DownloadManager, WaitsForTheWindowInItsTimeZoneAndTakesTheNewestLinkThen) {
   Manager manager;  // it is midnight in UTC, and 09:00 in Tokyo
   manager.manager.set_download_time_window(DownloadTimeWindow::from_strings("09:01", "06:00", "Asia/Tokyo"));
-  manager.add(manager.item("A", "1"));
+  DownloadItem expired = manager.item("A", "1");
+  expired.download_url = manager.server.url("/expired");
+  expired.check = [](const auto&, const auto&) { return false; };
+  manager.add(expired);
   for (int look = 0; look < 2; ++look) {
     ASSERT_TRUE(manager.clock.await_sleeper(30s));
     EXPECT_TRUE(manager.server.lines().empty());
+    manager.add(manager.item("A", "1"));  // the same with a new link and digest
     manager.clock.advance(30s);
   }
   EXPECT_TRUE(manager.events.AwaitValue("completed A1"));
+  EXPECT_THAT(manager.server.lines(), ElementsAre("GET /A1"));
 
   manager.manager.set_download_time_window(DownloadTimeWindow::from_strings("12:00", "12:01", "Nowhere"));
   EXPECT_TRUE(manager.works_off_its_queue());

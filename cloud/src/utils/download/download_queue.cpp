@@ -32,8 +32,11 @@ void DownloadQueue::add(DownloadItem item) {
     const bool stays = existing->item.version == item.version && brings_file(*existing);
     if (!stays) drop_replaced(*existing, item);
   }
-  if (std::ranges::any_of(entries_, brings_file)) {
+  const auto same_file = std::ranges::find_if(entries_, brings_file);
+  if (same_file != entries_.end()) {
     log.debug("Item {} already in queue. Skipping.", log_name(item));
+    same_file->item.download_url = std::move(item.download_url);
+    same_file->item.check = std::move(item.check);
     return;
   }
   log.info("Adding item {} to queue with priority {}", log_name(item), item.priority);

@@ -40,8 +40,8 @@ struct DownloadQueueItem {
 class DownloadQueue {
  public:
   // Takes the place of another version or file, whose download is cancelled, and of an entry that has failed.
-  // Changes nothing when the same file of this version is waiting or under way, and adds nothing when another
-  // key brings the file.
+  // Adds nothing when the same file of this version is waiting or under way, or when another key brings the
+  // file. That entry's next try then takes the new link, because signed ones expire, and the new check.
   void add(DownloadItem item);
 
   // The pending entry of the highest priority, among equals the oldest. Null when none is pending.
