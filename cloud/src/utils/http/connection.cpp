@@ -194,7 +194,7 @@ std::size_t Connection::Exchange::take_header(const char* line, std::size_t, std
 bool Connection::Exchange::end_head() {
   if (intake || status() < 200) return true;
   intake = make_intake(status(), wanted);
-  return intake->begin({status(), header("Content-Length"), header("Content-Range")});
+  return intake->begin({status(), header("Content-Length"), header("Content-Range"), header("ETag")});
 }
 
 bool Connection::Exchange::is_silent_for(std::chrono::milliseconds longest) const {

@@ -36,6 +36,7 @@ struct Head {
   int status = 0;
   std::string content_length;
   std::string content_range;
+  std::string etag;
 };
 
 // Takes a successful reply while it comes in: its head, then its body. False ends the transfer with an error.
