@@ -61,10 +61,14 @@ Attempt::Attempt(const http::HttpClient& http_client, tasks::Clock& clock, const
 
 Result Attempt::run() {
   if (Result taken = take_partial_file(); !taken) return taken;
-  if (destination_exists()) return check_destination();  // who had the lock before may have finished it
-  const Result completed = complete_partial_file();
+  // Who had the lock before may have finished it.
+  if (!file_ || destination_exists()) return check_destination();
+  const std::uint64_t size_before = file_->size();
+  Result completed = complete_partial_file();
+  if (completed) return finish();
   if (is_rejected(completed)) file_->remove();
-  return completed.and_then([this] { return finish(); });
+  completed.error().brought_bytes = file_->size() > size_before;
+  return completed;
 }
 
 // ---- The files
@@ -93,21 +97,25 @@ Result Attempt::check_destination() const {
   return checked;
 }
 
-// Succeeds when the partial file is whole and has passed the check.
+// Succeeds when the partial file is whole and has passed the check. What an earlier attempt has left may belong
+// to another file: then all is fetched once more.
 Result Attempt::complete_partial_file() {
-  const bool resumes = file_->size() > 0;
-  if (resumes) log.info("Resuming from {} bytes", file_->size());
-  Result streamed = stream_to_file();
+  resumes_ = file_->size() > 0;
+  if (resumes_) log.info("Resuming from {} bytes", file_->size());
+  Result completed = fetch_rest();
+  const bool is_useless = is_rejected(completed) || is_status(completed, kRangeNotSatisfiable) ||
+                          is_status(completed, kPartialContent);
+  if (!resumes_ || !is_useless) return completed;
+  log.info("The partial file is of no use, starting afresh");
+  return restart("").and_then([this] { return fetch_rest(); });
+}
 
+Result Attempt::fetch_rest() {
+  const Result streamed = stream_to_file();
   // A range is refused when the file is complete already, or too long. Only a check can tell which.
-  const bool refused = resumes && is_status(streamed, kRangeNotSatisfiable);
-  if (refused && task_.check) {
-    if (Result checked = check(file_->path()); !is_rejected(checked)) return checked;
-  }
-  if (refused || (resumes && is_status(streamed, kPartialContent))) {
-    streamed = file_->clear().and_then([this] { return stream_to_file(); });
-  }
-  return streamed.and_then([this] { return check(file_->path()); });
+  const bool may_be_complete = task_.check && resumes_ && is_status(streamed, kRangeNotSatisfiable);
+  if (!streamed && !may_be_complete) return streamed;
+  return check(file_->path());
 }
 
 Result Attempt::finish() {
@@ -131,23 +139,42 @@ Result Attempt::stream_to_file() {
 
   Result written;
   const auto goes_on = [&written](Result step) { return (written = std::move(step)).has_value(); };
+  bool is_empty = true;
   const auto received = http_client_.download(
       request, [&](const http::Head& head) { return goes_on(begin_body(head)); },
-      [&](std::string_view chunk) { return goes_on(write_chunk(chunk)); }, stop_);
-  if (written && !received) return fail(DownloaderError::from(received.error()));
-  return written;
+      [&](std::string_view chunk) {
+        is_empty = false;
+        return goes_on(write_chunk(chunk));
+      },
+      stop_);
+  if (!written) return written;
+  if (!received) return fail(DownloaderError::from(received.error()));
+  if (is_empty)
+    return fail({.kind = DownloaderError::NetworkError, .cause = "empty reply", .unreachable = true});
+  return {};
 }
 
-// A part that begins anywhere but at the file's end is an HttpError with its own status.
+// A part that doesn't go on where the file ends is an HttpError with its own status.
 Result Attempt::begin_body(const http::Head& head) {
-  if (head.status != kPartialContent) {
-    if (Result cleared = file_->clear(); !cleared) return cleared;  // the server sends the whole file
-  } else if (first_byte(head.content_range) != file_->size()) {
+  if (head.status != kPartialContent) {  // the server sends the whole file
+    if (Result restarted = restart(head.etag); !restarted) return restarted;
+  } else if (!continues_file(head)) {
     return fail({.kind = DownloaderError::HttpError, .status = kPartialContent});
   }
   const auto length = leading_number(head.content_length);
   tracker_.begin(file_->size(), length ? std::optional(file_->size() + *length) : std::nullopt);
   return {};
+}
+
+// Without a check only a strong "ETag" tells that both parts are of the same file.
+bool Attempt::continues_file(const http::Head& head) const {
+  if (first_byte(head.content_range) != file_->size()) return false;
+  return !resumes_ || task_.check || (head.etag.starts_with('"') && head.etag == file_->etag());
+}
+
+Result Attempt::restart(const std::string& etag) {
+  resumes_ = false;
+  return file_->clear(etag);
 }
 
 Result Attempt::write_chunk(std::string_view chunk) {

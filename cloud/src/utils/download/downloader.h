@@ -7,7 +7,10 @@
 // check, so nobody ever finds half a file or a wrong one there, not even after a kill. Downloaders that want
 // the same destination take turns, also between processes.
 //
-// A server that is busy, away or silent for 30 s is asked up to four times, with waits in between.
+// A server that is busy, away or silent for 30 s is asked up to four times, with waits in between. An attempt that
+// has brought bytes doesn't count, however it ended.
+//
+// Without a check, bytes from an earlier attempt are kept only if the server's "ETag" is still the same.
 #pragma once
 
 #include <cstdint>

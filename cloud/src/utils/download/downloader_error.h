@@ -31,10 +31,11 @@ struct DownloaderError {
   std::string text() const;
 
   Kind kind;
-  int status = 0;            // of an HttpError
-  int attempts = 0;          // of MaxRetriesExceeded
-  std::string cause = {};    // of a NetworkError or an IoError
-  bool unreachable = false;  // of a NetworkError: the server gave no answer, or fell silent
+  int status = 0;              // of an HttpError
+  int attempts = 0;            // of MaxRetriesExceeded
+  std::string cause = {};      // of a NetworkError or an IoError
+  bool unreachable = false;    // of a NetworkError: the server gave no answer, or fell silent
+  bool brought_bytes = false;  // the partial file has grown all the same
 };
 
 using Result = Expected<void, DownloaderError>;

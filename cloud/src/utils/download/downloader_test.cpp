@@ -5,7 +5,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <csignal>
 #include <future>
+#include <thread>
 
 #include "loopback/server.h"
 #include "support/files.h"
@@ -74,6 +76,7 @@ TEST(Downloader, GoesOnWithWhateverAnEarlierDownloadHasLeft) {
       {"a range from elsewhere", kFile.substr(0, 1000), elsewhere, {"bytes=1000-", "all"}},
       {"everything", kFile, {.body = kFile}, {"bytes=1500-"}},
       {"too much", kFile + "c", {.body = kFile}, {"bytes=1501-", "all"}},
+      {"the beginning of another file", std::string(1000, 'x'), {.body = kFile}, {"bytes=1000-", "all"}},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.name);
@@ -90,6 +93,53 @@ TEST(Downloader, GoesOnWithWhateverAnEarlierDownloadHasLeft) {
     if (each.left == kFile) continue;
     EXPECT_EQ(last.downloaded, 1500);
     EXPECT_EQ(last.total, 1500);
+  }
+}
+
+TEST(Downloader, GoesOnUncheckedOnlyWithTheSameVersionOfTheFile) {
+  const auto reply = [](std::string etag, std::string body) {
+    return Reply{.headers = {{"ETag", std::move(etag)}}, .body = std::move(body)};
+  };
+  const struct {
+    std::string before, after;
+    Ranges ranges;
+  } cases[] = {
+      {R"("1")", R"("1")", {"all", "bytes=700-"}},
+      {R"("1")", R"("2")", {"all", "bytes=700-", "all"}},
+      {R"(W/"1")", R"(W/"1")", {"all", "bytes=700-", "all"}},
+      {"", "", {"all", "bytes=700-", "all"}},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.before + each.after);
+    Download download;
+    download.task.check = {};
+    const bool is_same = each.ranges.size() == 2;
+    Reply first = reply(each.before, is_same ? kFile : std::string(1500, 'x'));
+    first.cut_after = 700;
+    download.server.on("GET /file", first, reply(each.after, kFile));
+    download.start();
+    ASSERT_TRUE(download.clock.await_sleeper(3s));
+    download.stop.request_stop();
+    EXPECT_EQ(download.running.get(), "Cancelled");
+
+    download.stop = {};
+    EXPECT_EQ(download.run(), "ok");
+    EXPECT_TRUE(content_of(download.file) == kFile);
+    EXPECT_EQ(download.ranges(), each.ranges);
+  }
+}
+
+TEST(Downloader, TakesNoEmptyReplyForAFile) {
+  for (const bool has_part : {false, true}) {
+    Download download;
+    download.task.check = {};
+    if (has_part) write_file(download.partial, "part");
+    download.server.on("GET /file", Reply{.status = 204}, Reply{.body = kFile});
+    download.start();
+    ASSERT_TRUE(download.clock.await_sleeper(3s));
+    download.clock.advance(3s);
+    EXPECT_EQ(download.running.get(), "ok");
+    EXPECT_EQ(content_of(download.file), kFile);
   }
 }
 
@@ -127,14 +177,12 @@ TEST(Downloader, KeepsTheBytesWhenTheCheckIsStopped) {
 TEST(Downloader, ReturnsAtOnceWhatAnotherAttemptWouldNotMend) {
   Download download;
   download.server.on("GET /file", Reply{.status = 404, .body = "no such file", .endless = true},
-                     Reply{.body = kFile, .cut_after = 700});
+                     Reply{.body = kFile, .cut_after = 0});
   EXPECT_EQ(download.run(), R"(HttpError { status: 404, message: "Not Found" })");
   EXPECT_TRUE(std::filesystem::is_empty(download.directory.path()));
 
   EXPECT_THAT(download.run(), testing::AllOf(testing::StartsWith("NetworkError("), Not(HasSubstr("SECRET"))));
-  EXPECT_EQ(content_of(download.partial), kFile.substr(0, 700));
 
-  std::filesystem::remove(download.partial);
   std::filesystem::create_symlink(download.directory.path() / "target", download.partial);
   EXPECT_THAT(download.run(), testing::StartsWith("IoError("));
   EXPECT_FALSE(exists(download.directory.path() / "target"));
@@ -151,6 +199,55 @@ TEST(Downloader, AsksABusyOrAbsentServerFourTimes) {
   }
   EXPECT_EQ(download.running.get(), "MaxRetriesExceeded { attempts: 4 }");
   EXPECT_EQ(download.ranges().size(), 4);
+}
+
+TEST(Downloader, CountsNoAttemptThatHasBroughtBytes) {
+  Download download;
+  download.server.on("GET /file", Reply{.body = kFile, .cut_after = 200});
+  download.start();
+  for (int cuts = 0; cuts < 7; ++cuts) {
+    ASSERT_TRUE(download.clock.await_sleeper(3s));
+    download.clock.advance(3s);
+  }
+  EXPECT_EQ(download.running.get(), "ok");
+  EXPECT_EQ(content_of(download.file), kFile);
+
+  // Always the same bytes are none.
+  std::filesystem::remove(download.file);
+  download.server.on("GET /file", Reply{.body = kFile, .cut_after = 200, .ranges = false});
+  download.start();
+  ASSERT_TRUE(download.clock.await_sleeper(3s));
+  download.clock.advance(3s);
+  EXPECT_THAT(download.running.get(), testing::StartsWith("NetworkError("));
+}
+
+TEST(Downloader, LeavesAFullDiskAsItWas) {
+  Download download;
+  write_file(download.partial, kFile.substr(0, 300));
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit sizes{};
+  getrlimit(RLIMIT_FSIZE, &sizes);
+  const rlimit few{.rlim_cur = 700, .rlim_max = sizes.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &few);
+  const std::string result = download.run();
+  setrlimit(RLIMIT_FSIZE, &sizes);
+  EXPECT_EQ(result, R"(IoError("File too large"))");
+  EXPECT_TRUE(std::filesystem::is_empty(download.directory.path()));
+  EXPECT_EQ(download.run(), "ok");
+}
+
+// Its owner may move it away at any moment, also between two looks at it.
+TEST(Downloader, SurvivesThatTheFileComesAndGoes) {
+  Download download;
+  download.task.check = {};
+  download.task.url = "nowhere";
+  std::jthread owner([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      write_file(download.file);
+      std::filesystem::remove(download.file);
+    }
+  });
+  for (int i = 0; i < 20'000; ++i) download.run();
 }
 
 TEST(Downloader, IsCancelledWhileTheServerIsSilentAndWhileItWaitsForTheNextAttempt) {

@@ -4,8 +4,11 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 
@@ -15,8 +18,15 @@ namespace {
 // Another user of the directory must be able to go on with the file, where the umask allows that.
 constexpr mode_t kMode = 0664;
 
+// It lies with the bytes, so that whoever goes on after a kill finds it too.
+constexpr char kEtagAttribute[] = "user.talvo.etag";
+
+Unexpected<DownloaderError> system_error(int error) {
+  return fail(DownloaderError::from(std::error_code(error, std::generic_category())));
+}
+
 Unexpected<DownloaderError> last_error() {
-  return fail(DownloaderError::from(std::error_code(errno, std::generic_category())));
+  return system_error(errno);
 }
 
 }  // namespace
@@ -28,7 +38,7 @@ Expected<std::unique_ptr<PartialFile>, DownloaderError> PartialFile::take(
     const std::filesystem::path& destination) {
   std::unique_ptr<PartialFile> file(new PartialFile(destination));
   file->descriptor_ =
-      open(file->path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, kMode);
+      open(file->path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, kMode);
   if (file->descriptor_ < 0) return last_error();
   // Any other failure means a file system without locks, where the download goes on without one.
   if (flock(file->descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return nullptr;
@@ -50,26 +60,38 @@ PartialFile::~PartialFile() {
   close(descriptor_);
 }
 
+std::string PartialFile::etag() const {
+  std::array<char, 256> value{};
+  const ssize_t size = fgetxattr(descriptor_, kEtagAttribute, value.data(), value.size());
+  return {value.data(), static_cast<std::size_t>(std::max<ssize_t>(size, 0))};
+}
+
 Result PartialFile::append(std::string_view bytes) {
   while (!bytes.empty()) {
     const ssize_t written = write(descriptor_, bytes.data(), bytes.size());
     if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return last_error();
-    if (written == 0) return fail(DownloaderError::from(std::make_error_code(std::errc::io_error)));
+    if (written <= 0) return give_up(written < 0 ? errno : EIO);
     size_ += static_cast<std::uint64_t>(written);
     bytes.remove_prefix(static_cast<std::size_t>(written));
   }
   return {};
 }
 
-Result PartialFile::clear() {
+Result PartialFile::clear(const std::string& etag) {
   if (ftruncate(descriptor_, 0) != 0) return last_error();
   size_ = 0;
+  fsetxattr(descriptor_, kEtagAttribute, etag.data(), etag.size(), 0);
   return {};
 }
 
+Result PartialFile::give_up(int error) {
+  clear();
+  return system_error(error);
+}
+
 Result PartialFile::finish() {
-  if (fsync(descriptor_) != 0 || std::rename(path_.c_str(), destination_.c_str()) != 0) return last_error();
+  if (fsync(descriptor_) != 0) return give_up(errno);  // some file systems notice a full disk only here
+  if (std::rename(path_.c_str(), destination_.c_str()) != 0) return last_error();
   is_ours_ = false;
   return {};
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "utils/download/downloader_error.h"
@@ -28,9 +29,13 @@ class PartialFile {
 
   const std::filesystem::path& path() const { return path_; }
   std::uint64_t size() const { return size_; }
+  // The "ETag" that the bytes came with. Empty without one, or where the file system can't keep it.
+  std::string etag() const;
 
+  // A failure empties the file, or a full disk would stay full.
   Result append(std::string_view bytes);
-  Result clear();
+  // The new bytes will come with that "ETag".
+  Result clear(const std::string& etag = "");
 
   // Gives the file its destination's name, once its bytes are on the disk.
   Result finish();
@@ -38,6 +43,7 @@ class PartialFile {
 
  private:
   explicit PartialFile(const std::filesystem::path& destination);
+  Result give_up(int error);
 
   const std::filesystem::path destination_;
   const std::filesystem::path path_;

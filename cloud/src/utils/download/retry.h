@@ -1,4 +1,5 @@
-// Repeats an attempt that has failed for a passing reason, with a longer wait each time.
+// Repeats an attempt that has failed for a passing reason, with a longer wait each time. One that has brought
+// bytes doesn't count.
 #pragma once
 
 #include <chrono>
