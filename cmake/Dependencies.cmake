@@ -23,9 +23,9 @@ find_package(pugixml REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
-# Compiled here, see spdlog.cpp.
+# Compiled here, see spdlog.cpp. Programs that the host starts don't inherit its log files.
 add_library(spdlog_static STATIC ${CMAKE_CURRENT_LIST_DIR}/spdlog.cpp)
-target_compile_definitions(spdlog_static PUBLIC SPDLOG_COMPILED_LIB)
+target_compile_definitions(spdlog_static PUBLIC SPDLOG_COMPILED_LIB PRIVATE SPDLOG_PREVENT_CHILD_FD)
 target_link_libraries(spdlog_static PUBLIC spdlog::spdlog_header_only)
 
 find_package(PkgConfig REQUIRED)

@@ -3,11 +3,13 @@
 #include "runtime/log.h"
 
 #include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <iterator>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <system_error>
 
 #include <fcntl.h>
 #include <spdlog/logger.h>
@@ -74,10 +76,12 @@ spdlog::level::level_enum ToSpdlog(LogLevel level) {
   return spdlog::level::critical;
 }
 
-// The logging library would make each day's file readable by all. It reports by itself one that can't be made.
+// The logging library would make each day's file readable by all. If somebody has put a pipe there, it would
+// also wait for a reader.
 void CreatePrivateFile(const std::string& path) {
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kFileMode);
-  if (file >= 0) close(file);
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, kFileMode);
+  if (file < 0) throw std::system_error(errno, std::generic_category(), path);
+  close(file);
 }
 
 void add_file_sink(const std::string& directory) {

@@ -71,9 +71,11 @@ Expected<void, std::string> LogFile::open() {
   prune(directory_);
   const std::string date = times::to_text(times::Instant::from(today)).substr(0, 10);
   const std::filesystem::path path = directory_ / fmt::format("{}.{}.{}", kPrefix, date, kSuffix);
-  const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW,
+  // If somebody has put a pipe there, this doesn't wait for its reader.
+  const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK,
                           talvo::platform::kPrivateFileMode);
   if (file < 0) return Unexpected<std::string>(std::generic_category().message(errno));
+  fcntl(file, F_SETFL, O_APPEND);  // writing may wait
   if (file_ >= 0) close(file_);
   file_ = file;
   return {};

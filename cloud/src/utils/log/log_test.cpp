@@ -152,11 +152,16 @@ TEST(LogFile, IsClosedToAllButTheGroupThatTheMaskAdmits) {
   EXPECT_EQ(fs::status(file).permissions(), fs::perms{0660});
 }
 
-TEST(LogFile, WritesThroughNoLink) {
+TEST(LogFile, WritesThroughNoLinkAndWaitsForNoReaderOfAPipe) {
   const TemporaryDirectory directory;
+  const fs::path path = directory.path() / "TalvoSdk.2025-06-15.log";
   std::ofstream(directory.path() / "private") << "mine";
-  fs::create_symlink("private", directory.path() / "TalvoSdk.2025-06-15.log");
+  fs::create_symlink("private", path);
   ManualClock clock;
+  EXPECT_FALSE(LogFile(directory.path(), clock).open());
+
+  fs::remove(path);
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
   EXPECT_FALSE(LogFile(directory.path(), clock).open());
 }
 
