@@ -31,7 +31,7 @@ class PrivateDirectory {
 };
 
 // Writes everything into `output_dir` and returns the archive's path. It has at most five megabytes: what is
-// larger is made again with fewer files.
+// larger is made again with fewer files, and at last with the end of the newest log.
 Expected<std::filesystem::path, UserError> prepare_feedback_zip(const system_info::SystemInfo& system_info,
                                                                 const std::filesystem::path& logs_dir,
                                                                 const std::filesystem::path& output_dir,

@@ -84,7 +84,7 @@ FILE* open_unless_link(const fs::path& path) {
 
 // The file is read when the archive is written. As it is open from now on and its length is known, lines that
 // are still added to a log do no harm, nor does its deletion.
-Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path) {
+Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path, std::uintmax_t longest_part) {
   const std::string name = path.filename();
   if (name.empty() || text::to_valid_utf8(name) != name) {
     log.error("Invalid filename: {}", path.native());
@@ -98,7 +98,9 @@ Expected<void, ZipLogError> add(zip_t* archive, const fs::path& path) {
     return Error({Kind::ZipWriteError,
                   fmt::format("Failed to open log file {}, error: {}", json::debug(name), cause)});
   }
-  zip_source_t* source = zip_source_filep(archive, file, 0, facts.st_size);
+  const std::uintmax_t size = std::min<std::uintmax_t>(facts.st_size, longest_part);
+  zip_source_t* source =
+      zip_source_filep(archive, file, facts.st_size - size, static_cast<zip_int64_t>(size));
   const zip_int64_t index = source ? zip_file_add(archive, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
   if (index < 0) {
     source ? zip_source_free(source) : void(std::fclose(file));
@@ -130,13 +132,13 @@ ZipLogError packing_failure(zip_t* archive, const fs::path& output) {
 
 // Most of the work is done in zip_close(), which asks for the token again and again.
 Expected<void, ZipLogError> write_archive(const fs::path& output, std::span<const fs::path> files,
-                                          std::stop_token stop) {
+                                          std::uintmax_t longest_part, std::stop_token stop) {
   int code = 0;
   std::unique_ptr<zip_t, decltype(&zip_discard)> archive(
       zip_open(output.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code), zip_discard);
   if (!archive) return Error({Kind::ZipError, fmt::format("libzip error {}", code)});
   for (const fs::path& path : files) {
-    if (auto added = add(archive.get(), path); !added) return added;
+    if (auto added = add(archive.get(), path, longest_part); !added) return added;
   }
   const auto is_stopped =
       +[](zip_t*, void* stop) -> int { return static_cast<std::stop_token*>(stop)->stop_requested(); };
@@ -200,7 +202,7 @@ Expected<void, ZipLogError> ZipFile::create_zip_archive(const fs::path& output, 
     return {};
   }
   const std::size_t count = std::min(max_files, sorted_log_files.size());
-  auto written = write_archive(output, std::span(sorted_log_files).first(count), stop);
+  auto written = write_archive(output, std::span(sorted_log_files).first(count), longest_part, stop);
   if (!written) {
     std::error_code ignored;
     fs::remove(output, ignored);

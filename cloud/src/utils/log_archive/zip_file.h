@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <limits>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -52,6 +53,8 @@ struct ZipFile {
   std::vector<std::filesystem::path> logs_directory;
   std::vector<std::filesystem::path> sorted_log_files = {};  // what is packed, in this order
   std::optional<std::filesystem::path> system_info_file = {};
+  std::uintmax_t longest_part =
+      std::numeric_limits<std::uintmax_t>::max();  // of a longer file its end is packed
 };
 
 }  // namespace talvo_sdk::log_archive
