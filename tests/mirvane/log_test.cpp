@@ -7,6 +7,7 @@
 #include <sstream>
 #include <thread>
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <spdlog/spdlog.h>
 #include <sys/stat.h>
@@ -34,6 +35,23 @@ std::string LocalDate() {
   return text.str();
 }
 
+// Whether a program that this process starts gets the file too.
+bool IsInherited(const std::filesystem::path& file) {
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code gone;
+    if (std::filesystem::read_symlink(entry, gone) != file) continue;
+    return (fcntl(std::stoi(entry.path().filename()), F_GETFD) & FD_CLOEXEC) == 0;
+  }
+  throw std::runtime_error("the file is not open");
+}
+
+TEST(Log, WaitsForNoReaderOfAPipeInItsPlace) {
+  const support::TemporaryDirectory directory;
+  ASSERT_EQ(mkfifo((directory.path() / ("talvo_engine_" + LocalDate() + ".log")).c_str(), 0600), 0);
+  EXPECT_EXIT((SetLogsDir(directory.path()), LoadAModel(), std::exit(0)), testing::ExitedWithCode(0),
+              "No such device");
+}
+
 TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
   const support::TemporaryDirectory first, second;
   const std::filesystem::path file = first.path() / "new" / ("talvo_engine_" + LocalDate() + ".log");
@@ -48,6 +66,7 @@ TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
   umask(mask);
   LoadAModel();
   EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms{0660});
+  EXPECT_FALSE(IsInherited(file));
   EXPECT_TRUE(std::filesystem::is_empty(second.path()));
   const std::regex form(R"(\[\d{4}-\d\d-\d\dT \d\d:\d\d:\d\d\.\d{3}Z\] \[inference\] \[info\] (.+))");
   std::ifstream lines(file);
