@@ -5,6 +5,8 @@
 #include <cstring>
 #include <optional>
 
+#include <fcntl.h>
+
 #include "h5_check/structure.h"
 #include "runtime/h5_chunks.h"
 #include "runtime/h5_variable_text.h"
@@ -134,11 +136,20 @@ std::string TextOf(const char* characters, std::size_t most) {
   return std::string(characters, strnlen(characters, most));
 }
 
+// Programs that the host starts while a model loads would keep its file open.
+void KeepFromChildren(hid_t file) {
+  void* descriptor = nullptr;
+  if (H5Fget_vfd_handle(file, H5P_DEFAULT, &descriptor) < 0) return;
+  fcntl(*static_cast<const int*>(descriptor), F_SETFD, FD_CLOEXEC);
+}
+
 }  // namespace
 
 H5Id<&H5Fclose> openModelFile(const std::string& path) {
   CheckStructure(path);
-  return H5Id<&H5Fclose>(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+  const hid_t file = H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
+  if (file >= 0) KeepFromChildren(file);
+  return H5Id<&H5Fclose>(file);
 }
 
 H5Id<&H5Gclose> openGroup(hid_t location, const std::string& name) {

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "models/test_models.h"
+#include "support/inherited.h"
 
 namespace talvo::nn {
 namespace {
@@ -39,6 +40,10 @@ TEST_F(H5Utils, ReadsValuesOfEveryKind) {
   EXPECT_EQ(h5::retrieve_string_attribute(file, "fixed"), "fixed");
   EXPECT_EQ(h5::retrieve_string_attribute(file, "never_written"), "");
   EXPECT_EQ(h5::retrieve_string_attribute(file, "absent", "otherwise"), "otherwise");
+}
+
+TEST_F(H5Utils, KeepsTheFileFromTheProgramsThatTheHostStarts) {
+  EXPECT_FALSE(support::IsInherited(TestModel("values.hdf5")));
 }
 
 TEST_F(H5Utils, RefusesWhatHasAnotherFormOrNoRoomInMemory) {

@@ -7,13 +7,13 @@
 #include <sstream>
 #include <thread>
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <spdlog/spdlog.h>
 #include <sys/stat.h>
 
 #include "mirvane/mirvane.h"
 #include "models/test_models.h"
+#include "support/inherited.h"
 #include "support/temporary_directory.h"
 
 namespace talvo::nn {
@@ -33,16 +33,6 @@ std::string LocalDate() {
   std::ostringstream text;
   text << std::put_time(&parts, "%Y-%m-%d");
   return text.str();
-}
-
-// Whether a program that this process starts gets the file too.
-bool IsInherited(const std::filesystem::path& file) {
-  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
-    std::error_code gone;
-    if (std::filesystem::read_symlink(entry, gone) != file) continue;
-    return (fcntl(std::stoi(entry.path().filename()), F_GETFD) & FD_CLOEXEC) == 0;
-  }
-  throw std::runtime_error("the file is not open");
 }
 
 TEST(Log, WaitsForNoReaderOfAPipeInItsPlace) {
@@ -66,7 +56,7 @@ TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
   umask(mask);
   LoadAModel();
   EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms{0660});
-  EXPECT_FALSE(IsInherited(file));
+  EXPECT_FALSE(support::IsInherited(file));
   EXPECT_TRUE(std::filesystem::is_empty(second.path()));
   const std::regex form(R"(\[\d{4}-\d\d-\d\dT \d\d:\d\d:\d\d\.\d{3}Z\] \[inference\] \[info\] (.+))");
   std::ifstream lines(file);
