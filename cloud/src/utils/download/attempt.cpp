@@ -67,7 +67,8 @@ Result Attempt::run() {
   Result completed = complete_partial_file();
   if (completed) return finish();
   if (is_rejected(completed)) file_->remove();
-  completed.error().brought_bytes = file_->size() > size_before;
+  const bool is_cut = completed.error().kind == DownloaderError::NetworkError;
+  completed.error().brought_bytes = is_cut && file_->size() > size_before;
   return completed;
 }
 

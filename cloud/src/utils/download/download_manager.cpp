@@ -16,6 +16,9 @@ const logging::Logger log("talvo_sdk::download", "DownloadManager");
 
 constexpr int kMostRetries = 3;
 
+// The wait after a try that has brought bytes. There may be any number of those.
+constexpr std::chrono::seconds kCutDelay = 3s;
+
 // A closed window is looked at this often, because the window, the zone's offset or the time may change.
 constexpr std::chrono::seconds kWindowPoll = 30s;
 
@@ -132,6 +135,8 @@ void DownloadManager::process_download_item(DownloadQueueItem entry, const std::
     on_cancelled(entry);
   } else if (result.error().kind == DownloaderError::CheckFailed) {
     remove(entry);  // the same bytes would come again
+  } else if (result.error().brought_bytes) {
+    on_cut(entry, result.error().text(), stop);
   } else {
     on_failed(entry, result.error().text());
   }
@@ -161,6 +166,15 @@ void DownloadManager::on_cancelled(const DownloadQueueItem& entry) {
               json::debug(entry.item.id), json::debug(entry.item.version));
   }
   send({DownloadEvent::Cancelled, entry.item});
+}
+
+// The next try is like any other: it waits for the window, and takes a newer link.
+void DownloadManager::on_cut(const DownloadQueueItem& entry, const std::string& error,
+                             const std::stop_token& stop) {
+  log.warn("Download broke off for {}: {}. Going on in {}s", log_name(entry.item), error, kCutDelay.count());
+  runtime_.clock().sleep_for(kCutDelay, stop);
+  const std::lock_guard lock(mutex_);
+  if (DownloadQueueItem* const queued = queue_.find(entry.number)) queued->state = DownloadState::Pending;
 }
 
 void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::string& error) {

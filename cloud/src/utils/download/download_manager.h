@@ -5,7 +5,8 @@
 //   manager.add_to_queue({.download_url = url, .destination_path = path, .id = "NC", .queue_key = "NC"});
 //
 // An item that fails is tried three more times, each time with all attempts of the downloader. Then it rests
-// until it is added again. A file that fails its check is dropped at once, without an event.
+// until it is added again. A try that has brought bytes doesn't count. A file that fails its check is dropped at
+// once, without an event.
 //
 // Any thread may call, but the owner doesn't start the processor while a stop is under way.
 #pragma once
@@ -70,6 +71,7 @@ class DownloadManager {
   Result download(const DownloadQueueItem& entry);
   void on_completed(const DownloadQueueItem& entry);
   void on_cancelled(const DownloadQueueItem& entry);
+  void on_cut(const DownloadQueueItem& entry, const std::string& error, const std::stop_token& stop);
   void on_failed(const DownloadQueueItem& entry, const std::string& error);
   bool remove(const DownloadQueueItem& entry);
   void send(const DownloadEvent& event) const;

@@ -120,6 +120,26 @@ TEST(DownloadManager, GivesUpAfterFourTriesUntilTheItemIsAddedAgain) {
   EXPECT_EQ(manager.server.wait_for("GET /A1", 6).header("Range"), "bytes=3-");
 }
 
+TEST(DownloadManager, CountsNoTryThatHasBroughtBytes) {
+  Manager manager;
+  manager.server.on("GET /A1", Reply{.headers = {{"ETag", "\"1\""}}, .body = "content", .cut_after = 1});
+  manager.add(manager.item("A", "1"));
+  for (int cuts = 0; cuts < 6; ++cuts) {
+    ASSERT_TRUE(manager.clock.await_sleeper(3s));
+    manager.clock.advance(3s);
+  }
+  ASSERT_TRUE(manager.events.AwaitValue("completed A1"));
+  EXPECT_EQ(support::content_of(manager.directory.path() / "A1"), "content");
+
+  // The same bytes again and again are none.
+  manager.server.on("GET /B1", Reply{.body = "content", .cut_after = 1, .ranges = false});
+  manager.add(manager.item("B", "1"));
+  ASSERT_TRUE(manager.clock.await_sleeper(3s));
+  manager.clock.advance(3s);
+  EXPECT_TRUE(manager.events.AwaitValue("failed B1"));
+  EXPECT_EQ(manager.server.requests("GET /B1").size(), 5);
+}
+
 TEST(DownloadManager, DropsAFileThatFailsItsCheckWithoutAnEvent) {
   Manager manager;
   DownloadItem wrong = manager.item("A", "1");

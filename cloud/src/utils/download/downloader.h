@@ -8,7 +8,7 @@
 // the same destination take turns, also between processes.
 //
 // A server that is busy, away or silent for 30 s is asked up to four times, with waits in between. An attempt that
-// has brought bytes doesn't count, however it ended.
+// has brought bytes before it broke off ends the download, and the next download goes on there.
 //
 // Without a check, bytes from an earlier attempt are kept only if the server's "ETag" is still the same.
 #pragma once

@@ -21,7 +21,7 @@ DownloaderError DownloaderError::from(std::error_code error) {
 
 bool DownloaderError::is_retryable() const {
   if (kind == HttpError) return status == 429 || status >= 500;
-  return kind == NetworkError && (unreachable || brought_bytes);
+  return kind == NetworkError && unreachable && !brought_bytes;
 }
 
 std::string DownloaderError::text() const {

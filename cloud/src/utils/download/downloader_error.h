@@ -24,7 +24,7 @@ struct DownloaderError {
   static DownloaderError from(const http::HttpClientError& error);
   static DownloaderError from(std::error_code error);
 
-  // Whether the same request may succeed a few seconds later.
+  // Whether the same request may succeed a few seconds later. After one that has brought bytes, another is due.
   bool is_retryable() const;
 
   // `HttpError { status: 404, message: "Not Found" }`. It holds no query of a link.
@@ -35,7 +35,7 @@ struct DownloaderError {
   int attempts = 0;            // of MaxRetriesExceeded
   std::string cause = {};      // of a NetworkError or an IoError
   bool unreachable = false;    // of a NetworkError: the server gave no answer, or fell silent
-  bool brought_bytes = false;  // the partial file has grown all the same
+  bool brought_bytes = false;  // of a NetworkError: the partial file has grown all the same
 };
 
 using Result = Expected<void, DownloaderError>;

@@ -117,12 +117,7 @@ TEST(Downloader, GoesOnUncheckedOnlyWithTheSameVersionOfTheFile) {
     Reply first = reply(each.before, is_same ? kFile : std::string(1500, 'x'));
     first.cut_after = 700;
     download.server.on("GET /file", first, reply(each.after, kFile));
-    download.start();
-    ASSERT_TRUE(download.clock.await_sleeper(3s));
-    download.stop.request_stop();
-    EXPECT_EQ(download.running.get(), "Cancelled");
-
-    download.stop = {};
+    EXPECT_THAT(download.run(), testing::StartsWith("NetworkError("));
     EXPECT_EQ(download.run(), "ok");
     EXPECT_TRUE(content_of(download.file) == kFile);
     EXPECT_EQ(download.ranges(), each.ranges);
@@ -177,12 +172,14 @@ TEST(Downloader, KeepsTheBytesWhenTheCheckIsStopped) {
 TEST(Downloader, ReturnsAtOnceWhatAnotherAttemptWouldNotMend) {
   Download download;
   download.server.on("GET /file", Reply{.status = 404, .body = "no such file", .endless = true},
-                     Reply{.body = kFile, .cut_after = 0});
+                     Reply{.body = kFile, .cut_after = 700});
   EXPECT_EQ(download.run(), R"(HttpError { status: 404, message: "Not Found" })");
   EXPECT_TRUE(std::filesystem::is_empty(download.directory.path()));
 
   EXPECT_THAT(download.run(), testing::AllOf(testing::StartsWith("NetworkError("), Not(HasSubstr("SECRET"))));
+  EXPECT_EQ(content_of(download.partial), kFile.substr(0, 700));
 
+  std::filesystem::remove(download.partial);
   std::filesystem::create_symlink(download.directory.path() / "target", download.partial);
   EXPECT_THAT(download.run(), testing::StartsWith("IoError("));
   EXPECT_FALSE(exists(download.directory.path() / "target"));
@@ -199,26 +196,6 @@ TEST(Downloader, AsksABusyOrAbsentServerFourTimes) {
   }
   EXPECT_EQ(download.running.get(), "MaxRetriesExceeded { attempts: 4 }");
   EXPECT_EQ(download.ranges().size(), 4);
-}
-
-TEST(Downloader, CountsNoAttemptThatHasBroughtBytes) {
-  Download download;
-  download.server.on("GET /file", Reply{.body = kFile, .cut_after = 200});
-  download.start();
-  for (int cuts = 0; cuts < 7; ++cuts) {
-    ASSERT_TRUE(download.clock.await_sleeper(3s));
-    download.clock.advance(3s);
-  }
-  EXPECT_EQ(download.running.get(), "ok");
-  EXPECT_EQ(content_of(download.file), kFile);
-
-  // Always the same bytes are none.
-  std::filesystem::remove(download.file);
-  download.server.on("GET /file", Reply{.body = kFile, .cut_after = 200, .ranges = false});
-  download.start();
-  ASSERT_TRUE(download.clock.await_sleeper(3s));
-  download.clock.advance(3s);
-  EXPECT_THAT(download.running.get(), testing::StartsWith("NetworkError("));
 }
 
 TEST(Downloader, LeavesAFullDiskAsItWas) {

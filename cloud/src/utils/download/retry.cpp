@@ -21,19 +21,16 @@ std::chrono::seconds RetryConfig::delay_for_attempt(int attempt) const {
 
 Result with_retry(const RetryConfig& config, tasks::Clock& clock, const std::stop_token& stop,
                   const std::function<Result()>& attempt) {
-  int attempts = 1;
-  while (true) {
+  for (int attempts = 1;; ++attempts) {
     Result result = attempt();
     if (result || !result.error().is_retryable()) return result;
-    const bool counts = !result.error().brought_bytes;
-    if (counts && attempts > config.maximum_retries) {
+    if (attempts > config.maximum_retries) {
       return fail({.kind = DownloaderError::MaxRetriesExceeded, .attempts = attempts});
     }
     const std::chrono::seconds delay = config.delay_for_attempt(attempts - 1);
     log.warn("Download failed (attempt {}/{}): {}. Retrying in {}s", attempts, config.maximum_retries + 1,
              result.error().text(), delay.count());
     if (!clock.sleep_for(delay, stop)) return fail({DownloaderError::Cancelled});
-    if (counts) ++attempts;
   }
 }
 

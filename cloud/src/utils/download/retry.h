@@ -1,5 +1,4 @@
-// Repeats an attempt that has failed for a passing reason, with a longer wait each time. One that has brought
-// bytes doesn't count.
+// Repeats an attempt that has failed for a passing reason, with a longer wait each time.
 #pragma once
 
 #include <chrono>
