@@ -2,15 +2,19 @@
 #include "utils/text/times.h"
 
 #include <date/tz.h>
+#include <fcntl.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <iterator>
 #include <map>
 #include <mutex>
 #include <new>
 #include <stdexcept>
+#include <utility>
 
 namespace talvo_sdk::times {
 namespace {
@@ -95,13 +99,34 @@ std::string offset_text(std::chrono::minutes offset, bool numeric_zero) {
   return fmt::format("{}{:02}:{:02}", offset.count() < 0 ? '-' : '+', minutes / 60, minutes % 60);
 }
 
+// The library lists the system's zones once, at its first use, and takes a folder that it can't open for an
+// empty one. So it isn't used while the process has no file descriptor to spare.
+bool can_open_files() {
+  const int root = open("/", O_PATH | O_CLOEXEC);
+  if (root >= 0) close(root);
+  return root >= 0;
+}
+
+// When a process exits, the library destroys its zones before a host's global SDK stamps its last events. So
+// each zone that has been asked for is copied, and never destroyed, and the library isn't used any more.
+std::mutex zones_mutex;
+bool library_has_ended = false;  // under the mutex
+
+void note_end_of_library() {
+  const std::lock_guard lock(zones_mutex);
+  library_has_ended = true;
+}
+
 // A zone's offsets, each by the moment from which it holds. None for a name that is no zone's.
 using Offsets = std::map<sys_seconds, std::chrono::minutes>;
 
+// With the mutex held.
 Offsets read_offsets(std::string_view name) {
   // The system's folder of zones also holds a link to the machine's own setting, which is no zone's name.
-  if (name == "localtime") return {};
+  if (name == "localtime" || library_has_ended || !can_open_files()) return {};
   try {
+    date::get_tzdb_list();  // has its own handler registered first, which so runs last
+    [[maybe_unused]] static const int registered = std::atexit(note_end_of_library);
     // Searches the names found in that folder; `name` itself never reaches the file system.
     const date::time_zone* const zone = date::locate_zone(name);
     Offsets offsets;
@@ -117,14 +142,13 @@ Offsets read_offsets(std::string_view name) {
   }
 }
 
-// When a process exits, the library destroys its zones before a host's global SDK stamps its last events. So
-// each zone that has been asked for is copied, and never destroyed.
-const Offsets& offsets_of(std::string_view name) {
-  static std::mutex mutex;
+// Null after a failure, which isn't remembered: the process may only have been short of file descriptors.
+const Offsets* offsets_of(std::string_view name) {
   static auto& zones = *new std::map<std::string, Offsets, std::less<>>;
-  const std::lock_guard lock(mutex);
-  const auto known = zones.find(name);
-  return (known != zones.end() ? known : zones.emplace(name, read_offsets(name)).first)->second;
+  const std::lock_guard lock(zones_mutex);
+  if (const auto known = zones.find(name); known != zones.end()) return &known->second;
+  Offsets offsets = read_offsets(name);
+  return offsets.empty() ? nullptr : &zones.emplace(name, std::move(offsets)).first->second;
 }
 
 }  // namespace
@@ -172,9 +196,9 @@ std::string to_text(Instant instant, const Form& form) {
 
 Expected<std::chrono::minutes, std::string> utc_offset(std::string_view zone, Instant instant) {
   try {
-    if (const Offsets& offsets = offsets_of(zone); !offsets.empty()) {
+    if (const Offsets* const offsets = offsets_of(zone)) {
       const sys_seconds second{std::chrono::seconds(instant.seconds)};
-      return std::prev(offsets.upper_bound(std::max(second, kFirst)))->second;
+      return std::prev(offsets->upper_bound(std::max(second, kFirst)))->second;
     }
   } catch (const std::bad_alloc&) {  // the next call tries again
   }

@@ -2,7 +2,10 @@
 #include "utils/text/times.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <limits>
 
 namespace talvo_sdk::times {
@@ -68,6 +71,26 @@ TEST(Times, KnowsTheOffsetOfAZoneAtAnInstant) {
   EXPECT_EQ(utc_offset("America/New_York", winter), -300min);
   EXPECT_EQ(utc_offset("America/New_York", summer), -240min);
   EXPECT_EQ(utc_offset("Europe/Berlin", parse("1850-01-01T00:00:00Z").value()), 53min);
+}
+
+TEST(Times, KnowsAZoneThatCouldNotBeReadBefore) {
+  rlimit usual{};
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit no_file{0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &no_file), 0);
+  EXPECT_FALSE(utc_offset("Asia/Tokyo", {}));
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_EQ(utc_offset("Asia/Tokyo", {}), 9h);
+}
+
+// The handler runs as late as the destructor of a host's global SDK.
+TEST(Times, LooksUpZonesWhileTheProcessExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto program = [] {
+    std::atexit([] { _exit(utc_offset("Asia/Tokyo", {}) && !utc_offset("Nowhere", {}) ? 0 : 1); });
+    std::exit(utc_offset("Asia/Tokyo", {}) && !utc_offset("Nowhere", {}) ? 3 : 2);
+  };
+  EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Times, TakesOnlyNamesOfTheSystemsZones) {
