@@ -79,8 +79,9 @@ std::int64_t AuthToken::exp() const {
   return jwt != nullptr ? jwt->claims.exp : std::get<OpaqueToken>(token).exp;
 }
 
+// A server may name any second. Those before 1970 are all long past.
 std::int64_t AuthToken::seconds_until_expiry(const tasks::Clock& clock) const {
-  return exp() - times::Instant::from(clock.wall_now()).seconds;
+  return std::max(exp(), std::int64_t{0}) - times::Instant::from(clock.wall_now()).seconds;
 }
 
 // ---- JSON and the log

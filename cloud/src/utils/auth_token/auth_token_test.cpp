@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "loopback/token.h"
 #include "support/manual_clock.h"
 #include "utils/json/json.h"
@@ -57,6 +59,7 @@ TEST(AuthToken, ExpiresWithItsSecond) {
     EXPECT_TRUE(token.is_expired(clock));
     EXPECT_EQ(token.seconds_until_expiry(clock), 0);
   }
+  EXPECT_TRUE(AuthToken::parse_or_opaque("t", std::numeric_limits<std::int64_t>::min()).is_expired(clock));
 }
 
 TEST(AuthToken, KeepsItsJsonForm) {
