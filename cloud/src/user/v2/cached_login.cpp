@@ -91,7 +91,7 @@ UserV2::Result UserV2::check_agent_is_free(const UserCredential& credential,
   return {};
 }
 
-// A renewal that finds no refresh token would ask for a logout, but nobody is logged in yet.
+// An access token that is still good would carry the session only until its own expiry.
 UserV2::Result UserV2::revive_tokens(const UserCredential& credential, const std::stop_token& stop) {
   if (!can_be_renewed(credential)) {
     log.error("Refresh token missing or expired, need to re-authenticate");

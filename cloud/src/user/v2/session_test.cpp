@@ -131,12 +131,19 @@ TEST_F(OlderSession, RenewsOnceForAllCallersAndLogsOutWithTheNewToken) {
   EXPECT_FALSE(credential_store(system_info->user.user_name).load());
 }
 
-TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenHasExpired) {
+TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
   ASSERT_TRUE(log_in());
+  clock.set_wall(clock.wall_now() + 24h);
+  server.on(kRenewal, Reply{.status = 503}, Reply{.status = 401});
+  EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), "Server Down");
+  EXPECT_THAT(take_messages(), IsEmpty());
+  EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), "Invalid Credentials");
+  EXPECT_THAT(take_messages(), ElementsAre(HasSubstr("ShouldDeactivate { error: \"Token has expired")));
+
   clock.set_wall(clock.wall_now() + 31 * 24h);
   EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), "Token has expired, re-authentication required");
   EXPECT_THAT(take_messages(), ElementsAre(HasSubstr("ShouldDeactivate { error: \"Token has expired")));
-  EXPECT_THAT(server.requests(kRenewal), IsEmpty());
+  EXPECT_EQ(server.requests(kRenewal).size(), 2);
 }
 
 // ---- Preferences

@@ -23,22 +23,20 @@ UserV2::Result UserV2::ensure_valid_token(const std::stop_token& stop) {
       [this] { return refresh_access_token(); }, stop);
 }
 
-// Runs with the refresh lock held. Only the runtime's shut-down cancels the request: when it arrives, the
-// server may retire the old refresh token.
+// Runs with the refresh lock held. When no later renewal can succeed, the session ends. A login that finds this
+// out has none to end; it only fails.
 UserV2::Result UserV2::refresh_access_token() {
   log.info("Refreshing access token");
   const std::optional<UserCredential> credential = current_credential();
   if (!credential) return fail(UserError::NoCachedCredentials);
-  if (!can_be_renewed(*credential)) {
-    log.error("No valid refresh token available, need to re-authenticate");
-    request_deactivation(UserError::TokenExpired, "TokenExpired");
-    return fail(UserError::TokenExpired);
+  const auto reply = renew_tokens(*credential);
+  if (!reply) {
+    const UserError& error = reply.error();
+    const bool is_refused =
+        error.kind == UserError::TokenExpired || error.kind == UserError::InvalidCredentials;
+    if (is_refused && is_activated()) request_deactivation(UserError::TokenExpired, "TokenExpired");
+    return fail(error);
   }
-
-  const auto reply = api_.request<UserActivateResponse>(
-      {.endpoint = V2Endpoint::Reauthenticate, .token = credential->refresh_token->text()},
-      runtime_.shutdown_token(), UserReActivateRequest{credential->group_id, credential->user_id});
-  if (!reply) return fail(reply.error());
   log.info("User ReActivate resp {}", json::debug(*reply));
 
   const std::lock_guard lock(ref_->mutex);
@@ -46,6 +44,18 @@ UserV2::Result UserV2::refresh_access_token() {
   if (Result taken = set_tokens(*store.value, *reply); !taken) return taken;
   if (const auto saved = store.save(); !saved) return fail({UserError::KeychainError, saved.error().text});
   return {};
+}
+
+// Only the runtime's shut-down cancels the request: when it arrives, the server may retire the old refresh
+// token.
+Expected<UserActivateResponse, UserError> UserV2::renew_tokens(const UserCredential& credential) const {
+  if (!can_be_renewed(credential)) {
+    log.error("No valid refresh token available, need to re-authenticate");
+    return fail(UserError::TokenExpired);
+  }
+  return api_.request<UserActivateResponse>(
+      {.endpoint = V2Endpoint::Reauthenticate, .token = credential.refresh_token->text()},
+      runtime_.shutdown_token(), UserReActivateRequest{credential.group_id, credential.user_id});
 }
 
 bool UserV2::can_be_renewed(const UserCredential& credential) const {

@@ -151,6 +151,7 @@ class UserV2 : private EventSender {
 
   Result ensure_valid_token(const std::stop_token& stop);
   Result refresh_access_token();
+  Expected<UserActivateResponse, UserError> renew_tokens(const UserCredential& credential) const;
   bool can_be_renewed(const UserCredential& credential) const;
   std::optional<UserCredential> current_credential() const;
 

@@ -78,11 +78,18 @@ UserError quoting(UserError::Kind kind, const std::string& introduction, const s
   return error;
 }
 
-UserError meaning_of(const ErrorResponse& response, const http::Words& request) {
+// Of a failing server this tells no more than its status does.
+UserError unknown_error(int status, const std::string& introduction, const std::string& quotation,
+                        const http::Words& request) {
+  if (status >= 500) return map_http_to_user_error(status);
+  return quoting(UserError::UnknownError, introduction, quotation, request);
+}
+
+UserError meaning_of(const ErrorResponse& response, int status, const http::Words& request) {
   const auto* const known =
       std::ranges::find_if(kErrorCodes, [&](const auto& entry) { return entry.code == response.error_code; });
   if (known == std::end(kErrorCodes))
-    return {UserError::UnknownError, "Unrecognized error code from backend"};
+    return unknown_error(status, "Unrecognized error code from backend", "", request);
   // These two show the user what the service says.
   const bool tells_more = known->meaning == UserError::AuthenticationMechanismMismatch ||
                           known->meaning == UserError::AuthenticationRequired;
@@ -92,11 +99,10 @@ UserError meaning_of(const ErrorResponse& response, const http::Words& request) 
 }  // namespace
 
 UserError map_v3_http_error(int status, const std::string& body, const http::Words& request) {
-  if (const auto response = json::read<ErrorResponse>(body)) return meaning_of(*response, request);
+  if (const auto response = json::read<ErrorResponse>(body)) return meaning_of(*response, status, request);
   if (const auto response = json::read<OAuth2ErrorResponse>(body)) {
     if (response->error == "invalid_grant") return UserError::InvalidGrant;
-    return quoting(UserError::UnknownError, "Unrecognized OAuth2 error: ", response->error_description,
-                   request);
+    return unknown_error(status, "Unrecognized OAuth2 error: ", response->error_description, request);
   }
   return map_http_to_user_error(status);
 }

@@ -33,6 +33,9 @@ TEST(ErrorMapping, ReadsTheBodyFirstAndThenTheStatus) {
       {400,
        R"({"error":"invalid_scope","error_description":"no"})",
        {UserError::UnknownError, "Unrecognized OAuth2 error: no"}},
+      // A failing server isn't known to have judged anything.
+      {500, R"({"statusCode":500,"errorCode":"DB_TIMEOUT","message":"m"})", UserError::ServerDown},
+      {503, R"({"status":503,"error":"Service Unavailable"})", UserError::ServerDown},
       // Neither.
       {404, R"({"statusCode":409,"errorCode":"SESSION_EXISTS"})", UserError::InvalidCredentials},
       {401, R"({"statusCode":409,"errorCode":7,"message":"m"})", UserError::SessionExpired},

@@ -65,14 +65,11 @@ UserV3::Result UserV3::refresh_access_token() {
   lock.unlock();
 
   if (!credential) return fail(UserError::NoCachedCredentials);
-  if (credential->refresh_token && credential->refresh_token->is_expired(runtime_.clock())) {
-    log.error("Refresh token has expired, need to re-authenticate");
-    request_deactivation(UserError::TokenExpired, "TokenExpired");
-    return fail(UserError::TokenExpired);
-  }
-
   const auto tokens = renew_tokens(*credential, api_key);
-  if (!tokens) return fail(tokens.error());
+  if (!tokens) {
+    end_session_without_tokens(tokens.error());
+    return fail(tokens.error());
+  }
   state_manager_.set_bearer_token(tokens->access_token);
   ref_->endpoint_telemetry.set_bearer_token(tokens->access_token);
 
@@ -85,10 +82,22 @@ UserV3::Result UserV3::refresh_access_token() {
   return {};
 }
 
+// Without a refresh token that the service takes, no later renewal can succeed. A login that finds this out has
+// no session to end; it only fails.
+void UserV3::end_session_without_tokens(const UserError& error) const {
+  if (!is_activated()) return;
+  if (error.kind == UserError::TokenExpired) request_deactivation(error, "TokenExpired");
+  if (error.kind == UserError::InvalidGrant) request_deactivation(error, "InvalidGrant");
+}
+
 // Only the runtime's shut-down cancels these requests: when one arrives, the server retires the old refresh
 // token.
 Expected<IssuedTokens, UserError> UserV3::renew_tokens(const UserCredential& credential,
                                                        const std::string& api_key) const {
+  if (credential.refresh_token && credential.refresh_token->is_expired(runtime_.clock())) {
+    log.error("Refresh token has expired, need to re-authenticate");
+    return fail(UserError::TokenExpired);
+  }
   const std::string refresh_token = credential.refresh_token ? credential.refresh_token->text() : "";
   switch (credential.authentication_mechanism) {
     case AuthenticationMechanism::SingleSignOn:
@@ -109,10 +118,12 @@ Expected<IssuedTokens, UserError> UserV3::oauth2_token_refresh(const std::string
   return reply;
 }
 
-// Another login with the key that is kept in memory. Whatever goes wrong, the user has to log in again.
+// Another login with the key that is kept in memory. When it fails, the user has to log in again. But an outage
+// judges neither the key nor the session.
 Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::string& api_key) const {
   const auto login_required = [](const UserError& error) {
-    return UserError(UserError::AuthenticationRequired, error.text());
+    const bool is_outage = error.kind == UserError::ServerDown || error.kind == UserError::ServerUnreachable;
+    return is_outage ? error : UserError(UserError::AuthenticationRequired, error.text());
   };
   if (api_key.empty()) return fail(login_required(UserError::EmptyCredentials));
   auto reply = request_identity<ApiKeyLoginResponse>(IdentityEndpoint::ApiKeyLogin,

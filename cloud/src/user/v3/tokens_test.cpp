@@ -51,16 +51,29 @@ TEST(AccessToken, IsRenewedAsTheUserLoggedIn) {
             "scope=openid%2Bprofile%2Bemail%2Boffline_access&refresh_token=r1");
   ASSERT_TRUE(client.log_out());
 
-  // With an API key it is another login, and when that fails the session is over.
+  // With an API key it is another login.
   client.account.serve(client.server);
   ASSERT_TRUE(client.user.activate_api_key_inner("K", kNeverStops));
   const std::string login = "POST /oauth2/api-key/login";
   ASSERT_THAT(client.server.requests(login), SizeIs(2));
   EXPECT_EQ(client.server.requests(login).back().body, R"({"api_key":"K"})");
+}
+
+// The heartbeat ends the session of a key that is refused, so an outage must not look like that.
+TEST(AccessToken, NeedsAnotherLoginOnlyWhenTheApiKeyIsRefused) {
+  QuietClient client;
+  ASSERT_TRUE(client.user.activate_api_key_inner("K", kNeverStops));
   client.clock.advance(1h);
-  client.server.on(login, Reply{.status = 503});
-  EXPECT_EQ(client.user.get_access_token(kNeverStops).error(),
-            UserError(UserError::AuthenticationRequired, "Server Down"));
+  const std::pair<Reply, UserError> cases[] = {
+      {{.status = 503}, UserError::ServerDown},
+      {{.status = 503, .body = R"({"status":503,"error":"Service Unavailable"})"}, UserError::ServerDown},
+      {{.status = 0}, UserError::ServerUnreachable},
+      {{.status = 401}, {UserError::AuthenticationRequired, UserError(UserError::SessionExpired).text()}},
+  };
+  for (const auto& [reply, error] : cases) {
+    client.server.on("POST /oauth2/api-key/login", reply);
+    EXPECT_EQ(client.user.get_access_token(kNeverStops).error(), error) << reply.status << reply.body;
+  }
 }
 
 // SDKs of one process share the stored credential, but each knows only the API key of its own logins.
@@ -105,6 +118,29 @@ TEST(AccessToken, EndsTheSessionWithTheRefreshToken) {
   EXPECT_THAT(client.take_messages(),
               ElementsAre(R"(ShouldDeactivate { error: "Token has expired, re-authentication required" })"));
   EXPECT_THAT(client.server.requests(), SizeIs(sent));
+}
+
+// A lost reply to a renewal is enough: the service then takes the old refresh token for a stolen one.
+TEST(AccessToken, EndsTheSessionWhenTheRefreshTokenIsRefused) {
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"statusCode":401,"errorCode":"TOKEN_FAMILY_REVOKED","message":""})",
+       "Token has expired, re-authentication required"},
+      {R"({"error":"invalid_grant"})", "Invalid Grant"},
+  };
+  for (const auto& [refusal, reason] : cases) {
+    QuietClient client;
+    ASSERT_TRUE(client.log_in());
+    client.clock.advance(1h);
+    client.server.on(kRefresh, Reply{.status = 400, .body = refusal});
+    EXPECT_EQ(client.user.get_access_token(kNeverStops).error().text(), reason);
+    EXPECT_THAT(client.take_messages(), ElementsAre("ShouldDeactivate { error: \"" + reason + "\" }"));
+
+    // During a login there is no session yet. The logout would stop the login of the same user with the older
+    // service, which comes next.
+    client.user.set_is_activated(false);
+    EXPECT_EQ(client.user.cached_activate_user_inner(kNeverStops).error().text(), reason);
+    EXPECT_THAT(client.take_messages(), IsEmpty());
+  }
 }
 
 TEST(AccessToken, IsRenewedOnceForEveryone) {

@@ -149,6 +149,7 @@ class UserV3 : public ApiClient, private EventSender {
   Expected<std::string, UserError> current_access_token() const;
   Expected<Authorization, UserError> authorize(const std::stop_token& stop);
   Result refresh_access_token();
+  void end_session_without_tokens(const UserError& error) const;
   Expected<IssuedTokens, UserError> renew_tokens(const UserCredential& credential,
                                                  const std::string& api_key) const;
   Expected<IssuedTokens, UserError> oauth2_token_refresh(const std::string& refresh_token) const;
