@@ -193,7 +193,8 @@ TEST_F(OlderSession, CollectsTelemetryUntilTheServiceTellsWhereItGoes) {
   const Reply failure{.status = 500};
   server.on(kProxyConfig, failure, Reply{.body = "[]"}, Reply{.body = R"({"code":7})"},
             Reply{.body = R"({"code":"SUCCESS"})"},
-            Reply{.body = R"({"code":"SUCCESS","data":{"proxyUrl":"","appInsightsKey":"K"}})"}, failure,
+            Reply{.body = R"({"code":"SUCCESS","data":{"proxyUrl":"","appInsightsKey":"K"}})"},
+            Reply{.body = R"({"code":"SUCCESS","data":{"proxyUrl":"nowhere","appInsightsKey":"K"}})"},
             failure, Reply{.body = config.dump()});
   const auto report = [&](TelemetryEventType type, const char* name) {
     user.handle_telemetry_event(type, Json{{"data", {{"name", name}}}}.dump());

@@ -30,20 +30,21 @@ bool is_reported(TelemetryEventType type, bool is_activated) {
   }
 }
 
-// After a failure the events go on waiting, for the next login.
-void send_to(const TelemetryConfig& config, telemetry::TelemetryTrait& service, Environment environment) {
+// False after a failure. The events then go on waiting.
+bool send_to(const TelemetryConfig& config, telemetry::TelemetryTrait& service, Environment environment) {
   log.info("Got telemetry config: {}", json::debug(config));
   if (service.is_initialized() && !service.is_preflight()) {
     const auto updated = service.update_telemetry_config(config.url, environment, config.instrumentation_id);
     if (!updated) log.error("Failed to update telemetry config: {}", updated.error().text());
-    return;
+    return updated.has_value();
   }
   if (const auto collecting = telemetry::ensure_preflight(service, environment); !collecting) {
     log.error("Failed to initialize preflight telemetry: {}", collecting.error().text());
-    return;
+    return false;
   }
   const auto promoted = service.promote_preflight(config.url, environment, config.instrumentation_id);
   if (!promoted) log.error("Failed to promote preflight telemetry: {}", promoted.error().text());
+  return promoted.has_value();
 }
 
 }  // namespace
@@ -71,8 +72,10 @@ void UserV2::spawn_telemetry_promotion(std::int32_t workspace_id) {
   end_task(ref_->telemetry_promotion, ref_->mutex);
   const std::lock_guard lock(ref_->mutex);
   ref_->telemetry_promotion = runtime_.start([this, workspace_id](const std::stop_token& stop) {
-    const auto config = fetch_telemetry_config(api_, workspace_id, runtime_.clock(), stop);
-    if (config) send_to(*config, *telemetry_, environment_);
+    const auto promote = [this](const TelemetryConfig& config) {
+      return send_to(config, *telemetry_, environment_);
+    };
+    fetch_telemetry_config(api_, workspace_id, promote, runtime_.clock(), stop);
   });
 }
 

@@ -55,21 +55,22 @@ void TelemetryConfig::fields(json::Fields& f) {
   f.debug_only("region", region);
 }
 
-std::optional<TelemetryConfig> fetch_telemetry_config(const ApiClient& api, std::int32_t workspace_id,
-                                                      tasks::Clock& clock, const std::stop_token& stop) {
+void fetch_telemetry_config(const ApiClient& api, std::int32_t workspace_id,
+                            const std::function<bool(const TelemetryConfig&)>& take, tasks::Clock& clock,
+                            const std::stop_token& stop) {
   std::chrono::seconds delay = 1s;
   for (std::uint64_t attempt = 1;; ++attempt) {
     config_log.info("Fetching telemetry config for workspace {} (attempt {})", workspace_id, attempt);
     const auto reply = api.request_proxy_config(workspace_id, stop);
-    if (stop.stop_requested()) return {};
+    if (stop.stop_requested()) return;
     if (!reply) {
       config_log.warn("Failed to fetch telemetry config (attempt {}): {}", attempt,
                       text_for_log(reply.error()));
-    } else if (auto config = config_in(*reply, workspace_id)) {
-      return config;
+    } else if (const auto config = config_in(*reply, workspace_id); config && take(*config)) {
+      return;
     }
     config_log.info("Retrying telemetry config fetch in {}s", delay.count());
-    if (!clock.sleep_for(delay, stop)) return {};
+    if (!clock.sleep_for(delay, stop)) return;
     delay = std::min(2 * delay, kLongestDelay);
   }
 }

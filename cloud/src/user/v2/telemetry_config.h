@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <functional>
 #include <stop_token>
 #include <string>
 
@@ -20,8 +20,10 @@ struct TelemetryConfig {
   void fields(json::Fields& f);
 };
 
-// Asks the service again and again, at last once a minute, until it has told. None after a stop.
-std::optional<TelemetryConfig> fetch_telemetry_config(const ApiClient& api, std::int32_t workspace_id,
-                                                      tasks::Clock& clock, const std::stop_token& stop);
+// Asks the service again and again, at last once a minute, until `take` returns true for its answer. After a
+// stop nothing is taken.
+void fetch_telemetry_config(const ApiClient& api, std::int32_t workspace_id,
+                            const std::function<bool(const TelemetryConfig&)>& take, tasks::Clock& clock,
+                            const std::stop_token& stop);
 
 }  // namespace talvo_sdk::user::v2
