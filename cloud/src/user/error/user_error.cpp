@@ -26,7 +26,7 @@ constexpr Entry kErrors[] = {
     {UserError::UnAuthorized, "User Not Authorized", SdkErrorKind::UnAuthorized},
     {UserError::SessionExpired, "Your session has expired, sign in again", SdkErrorKind::SessionExpired},
     {UserError::SessionExists, "User Session Exists", SdkErrorKind::SessionExists},
-    {UserError::InvalidCredentials, "Invalid Credentials", SdkErrorKind::UserNotFound},
+    {UserError::InvalidCredentials, "Invalid Credentials{}", SdkErrorKind::UserNotFound},
     {UserError::ServerDown, "Server Down", SdkErrorKind::ServerUnreachable},
     {UserError::ServerUnreachable, "Server Unreachable", SdkErrorKind::ServerUnreachable},
     {UserError::BadRequest, "Bad Request", SdkErrorKind::BadRequest},

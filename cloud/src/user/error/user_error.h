@@ -25,7 +25,7 @@ struct UserError {
     UnAuthorized,
     SessionExpired,
     SessionExists,
-    InvalidCredentials,
+    InvalidCredentials,  // detail: mostly none
     ServerDown,
     ServerUnreachable,
     BadRequest,

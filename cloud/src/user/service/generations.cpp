@@ -1,5 +1,7 @@
 // Which generation of the account service a user belongs to. Nobody tells the SDK, so it asks the current one
 // first, and the older one when the user may be unknown to the first.
+#include <fmt/format.h>
+
 #include "user/service/log.h"
 #include "user/service/user_service.h"
 
@@ -27,6 +29,10 @@ Unexpected<UserError> failure_of_both(const UserError& current, const UserError&
   if (stop.stop_requested()) return stopped();
   if (older_has_answered && older.kind != UserError::InvalidCredentials) return fail(older);
   log.warn("The fall-back to the older account service has failed too: {}", older.text());
+  if (current.kind == UserError::InvalidCredentials && older.kind == UserError::Io) {
+    // The older service could not be asked, and may know the user after all.
+    return fail({current.kind, fmt::format(" (an older account needs models_dir: {})", older.text())});
+  }
   return fail(current);
 }
 

@@ -69,11 +69,16 @@ TEST(Generations, ALoginByKeyFallsBackOnlyForAUserWhomTheCurrentServiceMayNotKno
   }
 }
 
-TEST(Generations, TheLogTellsWhyTheOlderServiceCouldNotBeAsked) {
+TEST(Generations, ALoginTellsWhyTheOlderServiceCouldNotBeAsked) {
   const std::string log = support::log_of([] {
     BothServices host;
     std::filesystem::remove(host.models_dir);
-    EXPECT_EQ(host.text_of(host.log_in_older()), "Invalid Credentials");
+    EXPECT_EQ(
+        host.text_of(host.log_in_older()),
+        fmt::format("Invalid Credentials (an older account needs models_dir: {}: No such file or directory)",
+                    host.models_dir.native()));
+    host.server.on(kCurrentLogin, Reply{.status = 503});
+    EXPECT_EQ(host.text_of(host.log_in_older()), "Server Down");
   });
   EXPECT_THAT(log, testing::HasSubstr("/models: No such file or directory"));
 }
