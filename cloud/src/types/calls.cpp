@@ -18,6 +18,7 @@ void CallTrackEventData::fields(json::Fields& f) {
   f.required("startTime", start_time);
   f.defaulted("endTime", end_time);
   f.defaulted("processNames", process_names);
+  f.defaulted("awaitsDrain", awaits_drain);
 }
 
 void CallInfo::fields(json::Fields& f) {

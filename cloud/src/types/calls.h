@@ -30,6 +30,7 @@ struct CallTrackEventData {
   std::string start_time;
   std::string end_time;                    // empty: the call starts
   std::vector<std::string> process_names;  // the programs that took part
+  bool awaits_drain = false;               // speech intelligence listens, and will tell when it is through
 
   void fields(json::Fields& f);
 };

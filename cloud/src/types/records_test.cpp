@@ -148,7 +148,7 @@ TEST(RequestJson, IsWhatTheServicesExpect) {
   EXPECT_EQ(json::write(ModelDownloadEventTelemetryBody{{"ModelDownloadStarted", {"a\"b"}}}),
             R"({"data":{"name":"ModelDownloadStarted","properties":{"FileName":"a\"b"}}})");
   EXPECT_EQ(json::write(json::to_any(CallTrackEventData{"c", "s", "e", {"p"}})),
-            R"({"callId":"c","endTime":"e","processNames":["p"],"startTime":"s"})");
+            R"({"awaitsDrain":false,"callId":"c","endTime":"e","processNames":["p"],"startTime":"s"})");
 }
 
 // The handler runs as late as the destructor of a host's global SDK.

@@ -91,8 +91,9 @@ Expected<std::optional<CallManager::CallChange>, std::string> CallManager::on_ca
     return CallChange{event->call_id, true};
   }
   log.info("Call ended, call_id={}", event->call_id);
-  if (active && active->id == event->call_id) end_call(*event);
-  return CallChange{event->call_id, false};
+  const bool is_parked = active && active->id == event->call_id;
+  if (is_parked) end_call(*event);
+  return CallChange{event->call_id, false, is_parked && !event->awaits_drain};
 }
 
 void CallManager::start_call(const CallTrackEventData& event) {

@@ -1,7 +1,7 @@
 // Follows the endpoint's calls, one at a time, and reports their counters to "/api/v1/events/qsi/counters".
 //
 // While a call goes on they are reported every period. When it ends, what is left is parked: transcripts of its
-// last words are still to come, and add to the talk times. `flush_metric_snapshot` sends it.
+// last words may still come, and add to the talk times. `flush_metric_snapshot` sends it.
 //
 // Any thread may call any operation.
 #pragma once
@@ -25,6 +25,7 @@ class CallManager {
   struct CallChange {
     std::string call_id;
     bool started;
+    bool is_complete = false;  // it has just been parked, and no transcript is still to come
   };
 
   explicit CallManager(const ProducerSetup& setup);

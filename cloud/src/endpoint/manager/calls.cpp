@@ -22,7 +22,9 @@ Result StateManager::handle_call_track_event(std::string_view report) {
     return fail({EndpointError::SerializationError, change.error()});
   }
   if (!*change) return {};
-  return update_state(to_update(**change));
+  Result told = update_state(to_update(**change));
+  if ((*change)->is_complete) drain_active_call((*change)->call_id, false);
+  return told;
 }
 
 Result StateManager::publish_transcripts(const types::structs::TranscriptPublishEventData& data) {

@@ -54,9 +54,11 @@ struct Manager : testing::Test, TestEndpoint {
         fmt::format(R"({{"usage":{{"streams":[["s","","","nc",{}000000]]}}}})", seconds_in_all)));
   }
 
-  void track(const std::string& id, bool ends) {
+  void track(const std::string& id, bool ends, bool awaits_drain = true) {
     const std::string now = time_utils::current_utc_iso8601_millis(clock);
-    const json::Any event = {{"data", {{"callId", id}, {"startTime", now}, {"endTime", ends ? now : ""}}}};
+    const json::Any event = {
+        {"data",
+         {{"callId", id}, {"startTime", now}, {"endTime", ends ? now : ""}, {"awaitsDrain", awaits_drain}}}};
     EXPECT_TRUE(manager.handle_call_track_event(event.dump()));
   }
 
@@ -366,7 +368,8 @@ TEST_F(Manager, ReportsACallFromItsStartToItsDrain) {
       manager.publish_transcripts({"c1", "outbound", "hi", "2025-01-01T10:00:01Z", "2025-01-01T10:00:04Z"}));
   EXPECT_TRUE(
       manager.publish_transcripts({"c1", "inbound", "oh", "2025-01-01T10:00:05Z", "2025-01-01T10:00:05Z"}));
-  EXPECT_TRUE(manager.handle_call_track_event(call + R"(,"endTime":"2025-01-01T10:01:40Z"}})"));
+  EXPECT_TRUE(
+      manager.handle_call_track_event(call + R"(,"endTime":"2025-01-01T10:01:40Z","awaitsDrain":true}})"));
   manager.drain_active_call("c1", false);
   manager.drain_active_call("c1", false);
 
@@ -378,6 +381,17 @@ TEST_F(Manager, ReportsACallFromItsStartToItsDrain) {
               ElementsAre("c1 InProgress 1", "c1 InProgress 2", "c1 Completed 3", "c1 Completed 1"));
   EXPECT_THAT(states(), ElementsAre(testing::_, R"({"callStatus":{"state":true,"callId":"c1"}})",
                                     R"({"callStatus":{"state":false,"callId":"c1"}})"));
+}
+
+// The host reports it, and nobody transcribes it.
+TEST_F(Manager, DrainsACallAtItsEndWhenNoTranscriptsFollow) {
+  log_in();
+  track("c1", false, false);
+  clock.advance(2s);
+  track("c1", true, false);
+  track("c1", true, false);
+  EXPECT_THAT(counted(kCallCounters, "callDuration"), ElementsAre(2));
+  EXPECT_THAT(published(), ElementsAre("c1 Completed 1"));
 }
 
 TEST_F(Manager, StopsTimingInCallsWhatARivalOrALogoutSwitchesOff) {
