@@ -59,7 +59,8 @@ class MockCloud : public xlink::TalvoSDK {
   MOCK_METHOD(std::string, get_proxy_for_url, (std::string_view), (override));
   MOCK_METHOD(std::string, get_access_token, (), (override));
   MOCK_METHOD(std::uint8_t, get_portal_version, (), (override));
-  MOCK_METHOD(std::vector<xlink::EntitledModel>, get_entitled_models, (std::vector<std::string>), (override));
+  MOCK_METHOD(std::optional<std::vector<xlink::EntitledModel>>, get_entitled_models,
+              (std::vector<std::string>), (override));
 
   std::unique_ptr<xlink::SdkEventCallback> events;
   xlink::ActivationEventData login{{true}};

@@ -34,8 +34,13 @@ ProcessorRefused NotEntitledTo(const std::string& model_name) {
 
 xlink::EntitledModel FindEntitledModel(const std::string& name, const cloud_interop::CloudSdkWrapper& cloud) {
   const auto models = cloud->get_entitled_models({name});
-  const auto model = std::ranges::find(models, name, &xlink::EntitledModel::ml_model_key);
-  if (model == models.end()) throw NotEntitledTo(name);
+  if (!models) {
+    throw ProcessorRefused(
+        Reason::kFailed,
+        fmt::format("The account service doesn't tell whether the user may have the model '{}'", name));
+  }
+  const auto model = std::ranges::find(*models, name, &xlink::EntitledModel::ml_model_key);
+  if (model == models->end()) throw NotEntitledTo(name);
   return *model;
 }
 

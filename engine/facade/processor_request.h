@@ -16,7 +16,7 @@ enum class ProcessorRefusal {
   kNotActivated,
   kInvalidAttributes,
   kNotEntitled,
-  kFailed,  // the processor couldn't be made, for want of a model file for instance
+  kFailed,  // the processor couldn't be made, for want of a model file or of the account service for instance
 };
 
 struct ProcessorRefused : std::runtime_error {

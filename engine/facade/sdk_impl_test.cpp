@@ -357,6 +357,8 @@ TEST_F(SdkImplTest, RefusesProcessors) {
   EXPECT_EQ(refusal([](auto& attributes) { attributes.audio_attributes.cloud_inferencing = false; }),
             ProcessorRefusal::kFailed);  // no model file
   EXPECT_EQ(refusal(transcribe), ProcessorRefusal::kFailed);
+  ON_CALL(*cloud_, get_entitled_models).WillByDefault(Return(std::nullopt));
+  EXPECT_EQ(refusal(nothing), ProcessorRefusal::kFailed);  // an outage, which takes no model from the user
   ON_CALL(*cloud_, get_entitled_models).WillByDefault(Return(std::vector<xlink::EntitledModel>()));
   EXPECT_EQ(refusal(nothing), ProcessorRefusal::kNotEntitled);
   EXPECT_EQ(refusal(transcribe), ProcessorRefusal::kNotEntitled);

@@ -13,6 +13,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -87,7 +88,10 @@ class TalvoSDK {
   virtual std::string get_access_token() = 0;                       // empty: none
   // Which account service the user is logged in with: 0 none, 1 the older, 2 the current one.
   virtual std::uint8_t get_portal_version() = 0;
-  virtual std::vector<EntitledModel> get_entitled_models(std::vector<std::string> model_keys) = 0;
+  // Which of them the user may have. None when the account service has failed, and has no earlier answer since
+  // the login.
+  virtual std::optional<std::vector<EntitledModel>> get_entitled_models(
+      std::vector<std::string> model_keys) = 0;
 };
 
 // The error is for whoever starts the SDK: what is wrong with the settings of this machine.

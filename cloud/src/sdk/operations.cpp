@@ -286,11 +286,13 @@ std::uint8_t SdkImpl::get_portal_version() {
   return call([&] { return static_cast<std::uint8_t>(user_->get_portal_version()); });
 }
 
-std::vector<xlink::EntitledModel> SdkImpl::get_entitled_models(std::vector<std::string> model_keys) {
-  return call([&] {
+std::optional<std::vector<xlink::EntitledModel>> SdkImpl::get_entitled_models(
+    std::vector<std::string> model_keys) {
+  return call([&]() -> std::optional<std::vector<xlink::EntitledModel>> {
     const std::stop_token stop = runtime_.shutdown_token();
-    return logged("Failed to get entitled models", user_->get_entitled_models(model_keys, stop), stop)
-        .value_or(std::vector<xlink::EntitledModel>());
+    auto models = logged("Failed to get entitled models", user_->get_entitled_models(model_keys, stop), stop);
+    if (!models) return std::nullopt;
+    return std::move(*models);
   });
 }
 

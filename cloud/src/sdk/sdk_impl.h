@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <stop_token>
 #include <string>
@@ -62,7 +63,8 @@ class SdkImpl final : public xlink::TalvoSDK {
   std::string get_proxy_for_url(std::string_view url) override;
   std::string get_access_token() override;
   std::uint8_t get_portal_version() override;
-  std::vector<xlink::EntitledModel> get_entitled_models(std::vector<std::string> model_keys) override;
+  std::optional<std::vector<xlink::EntitledModel>> get_entitled_models(
+      std::vector<std::string> model_keys) override;
 
  private:
   template <typename Body>

@@ -92,7 +92,7 @@ const Operation kOperations[] = {
     {[](SdkImpl& sdk) { EXPECT_EQ(sdk.get_access_token(), ""); }, "get_access_token",
      "Failed to get the access token"},
     {[](SdkImpl& sdk) {
-       EXPECT_TRUE(sdk.get_entitled_models({"a", "b"}).empty());
+       EXPECT_FALSE(sdk.get_entitled_models({"a", "b"}));
      },
      "get_entitled_models a b", "Failed to get entitled models"},
     {[](SdkImpl& sdk) {
@@ -163,7 +163,7 @@ TEST(SdkImpl, ReturnsWhatTheUserServiceAnswers) {
   Actor actor;
   EXPECT_EQ(actor.sdk->get_access_token(), "token");
   EXPECT_EQ(actor.sdk->get_portal_version(), 2);
-  EXPECT_EQ(actor.sdk->get_entitled_models({}).size(), 2);
+  EXPECT_EQ(actor.sdk->get_entitled_models({})->size(), 2);
   EXPECT_TRUE(actor.sdk->activate_api_key("k").success);
 }
 
@@ -260,7 +260,7 @@ TEST(SdkImpl, SurvivesWhatOthersThrow) {
   actor.sdk->cached_activate_user();
   EXPECT_TRUE(actor.user.calls.AwaitValue("cached_activate_user"));
   EXPECT_TRUE(actor.engine.events.AwaitValue("heartbeat_event_notify "));
-  EXPECT_TRUE(actor.sdk->get_entitled_models({}).empty());
+  EXPECT_FALSE(actor.sdk->get_entitled_models({}));
   actor.sdk.reset();
   EXPECT_THAT(actor.user.calls.All(), Contains("handle_shutdown"));
 }

@@ -71,6 +71,7 @@ std::optional<UserCredential> UserV3::forget_user() {
   ref_->entitlements.reset();
   ref_->endpoint_details.reset();
   ref_->endpoint_preferences.reset();
+  ref_->entitled_models.clear();
   return credential;
 }
 

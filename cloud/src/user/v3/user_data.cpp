@@ -1,6 +1,5 @@
 // What the account service tells of the user and the group, and what is told to it: fetches and changes of
 // preferences.
-#include "user/v3/records/models.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
@@ -135,7 +134,7 @@ bool UserV3::send_preference(const EndpointPreference& preference, const std::st
   return true;
 }
 
-// ---- The onboarding form and the group's models
+// ---- The onboarding form
 
 UserV3::Result UserV3::submit_onboarding_form_inner(const types::structs::OnboardingForm& form,
                                                     const std::stop_token& stop) {
@@ -146,20 +145,6 @@ UserV3::Result UserV3::submit_onboarding_form_inner(const types::structs::Onboar
   if (!reply) return fail(reply.error());
   if (!reply->success) return fail({UserError::UnknownError, reply->message});
   return {};
-}
-
-Expected<std::vector<types::structs::EntitledModel>, UserError> UserV3::get_entitled_models_inner(
-    const std::vector<std::string>& model_keys, const std::stop_token& stop) {
-  const auto reply = with_auth(stop, [&](const Authorization& auth) {
-    log.info("get_entitled_models for group {}, keys {}", auth.group_id, json::debug(model_keys));
-    return request<EntitledModelsResponse>({ApiEndpoint::EntitledModels, {auth.group_id}, auth.access_token},
-                                           EntitledModelsRequest{model_keys}, stop);
-  });
-  if (!reply) return fail(reply.error());
-  log.info("Entitled models response: {}", json::debug(*reply));
-  std::vector<types::structs::EntitledModel> models;
-  for (const EntitledModel& model : reply->data.items) models.push_back(model.to_entitled_model());
-  return models;
 }
 
 }  // namespace talvo_sdk::user::v3

@@ -103,6 +103,8 @@ class UserV3 : public ApiClient, private EventSender {
                                    const std::stop_token& stop);
   Result submit_onboarding_form_inner(const types::structs::OnboardingForm& form,
                                       const std::stop_token& stop);
+  // If the service has answered for the same keys since the login, that holds when it fails now, or is silent
+  // for 5 s.
   Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models_inner(
       const std::vector<std::string>& model_keys, const std::stop_token& stop);
 
@@ -171,6 +173,11 @@ class UserV3 : public ApiClient, private EventSender {
   Result get_entitlements(const std::stop_token& stop);
   bool report_voice(const std::stop_token& stop);
   bool send_preference(const types::structs::EndpointPreference& preference, const std::stop_token& stop);
+
+  // ---- entitled_models.cpp
+
+  Expected<std::vector<types::structs::EntitledModel>, UserError> ask_for_entitled_models(
+      const std::vector<std::string>& model_keys, const std::stop_token& stop);
 
   // ---- activation.cpp
 

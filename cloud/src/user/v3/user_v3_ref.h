@@ -10,9 +10,11 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "endpoint/events/endpoint_telemetry_event.h"
 #include "user/client/refresh_lock.h"
@@ -48,6 +50,8 @@ struct UserV3::UserV3Ref {
   std::optional<EndpointDetails> endpoint_details;
   std::optional<EndpointPreferences> endpoint_preferences;
   std::optional<GroupEntitlementsData> entitlements;
+  // By the keys that were asked for.
+  std::map<std::vector<std::string>, std::vector<types::structs::EntitledModel>> entitled_models;
 };
 
 // Without a refresh token the credential has none either.
