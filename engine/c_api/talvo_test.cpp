@@ -179,7 +179,8 @@ TEST_F(TalvoTest, TellsWhyThereIsNoProcessor) {
   attributes.audio_attributes.channels = 1;
   attributes.audio_attributes.cloud_inferencing = false;
   EXPECT_EQ(CreateProcessor(), TALVO_INTERNAL_ERROR);  // there are no model files
-  server.on("POST /api/v1/groups/G1/get-entitled-models", Reply{.body = R"({"data": {"items": []}})"});
+  server.on("POST /api/v1/groups/G1/get-entitled-models",
+            Reply{.body = R"({"message": "", "data": {"items": []}})"});
   EXPECT_EQ(CreateProcessor(), TALVO_NOT_ENTITLED);
   EXPECT_EQ(processor, nullptr);
 }
