@@ -88,8 +88,8 @@ class TalvoSDK {
   virtual std::string get_access_token() = 0;                       // empty: none
   // Which account service the user is logged in with: 0 none, 1 the older, 2 the current one.
   virtual std::uint8_t get_portal_version() = 0;
-  // Which of them the user may have. None when the account service has failed, and has no earlier answer since
-  // the login.
+  // Which of them the user may have. None when the account service has failed and has not answered before,
+  // since the login.
   virtual std::optional<std::vector<EntitledModel>> get_entitled_models(
       std::vector<std::string> model_keys) = 0;
 };

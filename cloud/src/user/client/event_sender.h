@@ -16,8 +16,8 @@ class EventSender {
 
   Expected<void, UserError> send_event(messaging::Messages message) const;
 
-  // Asks the actor for a logout. The log knows the reason by that name. Besides the host, only these may end a
-  // session:
+  // Asks the actor for a logout. The log knows the reason by that name. Besides the host, only these may end
+  // a session:
   //   - a heartbeat, when the service answers that the session is over or the user disabled;
   //   - the renewal of a token, when the refresh token has run out, or it or the API key is refused;
   //   - whoever learns from the service that the user has moved to another group.

@@ -23,8 +23,8 @@ UserV2::Result UserV2::ensure_valid_token(const std::stop_token& stop) {
       [this] { return refresh_access_token(); }, stop);
 }
 
-// Runs with the refresh lock held. When no later renewal can succeed, the session ends. A login that finds this
-// out has none to end; it only fails.
+// Runs with the refresh lock held. When no later renewal can succeed, the session ends. A login that finds
+// this out has none to end; it only fails.
 UserV2::Result UserV2::refresh_access_token() {
   log.info("Refreshing access token");
   const std::optional<UserCredential> credential = current_credential();

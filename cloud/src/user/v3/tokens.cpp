@@ -82,8 +82,8 @@ UserV3::Result UserV3::refresh_access_token() {
   return {};
 }
 
-// Without a refresh token that the service takes, no later renewal can succeed. A login that finds this out has
-// no session to end; it only fails.
+// Without a refresh token that the service takes, no later renewal can succeed. A login that finds this out
+// has no session to end; it only fails.
 void UserV3::end_session_without_tokens(const UserError& error) const {
   if (!is_activated()) return;
   if (error.kind == UserError::TokenExpired) request_deactivation(error, "TokenExpired");
@@ -118,8 +118,8 @@ Expected<IssuedTokens, UserError> UserV3::oauth2_token_refresh(const std::string
   return reply;
 }
 
-// Another login with the key that is kept in memory. When it fails, the user has to log in again. But an outage
-// judges neither the key nor the session.
+// Another login with the key that is kept in memory. When it fails, the user has to log in again. But an
+// outage judges neither the key nor the session.
 Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::string& api_key) const {
   const auto login_required = [](const UserError& error) {
     const bool is_outage = error.kind == UserError::ServerDown || error.kind == UserError::ServerUnreachable;
