@@ -140,5 +140,13 @@ TEST_F(Calls, KeepWhatComesWhileAReportIsOnItsWay) {
   EXPECT_EQ(json::write(provider.get_current_metrics(150)), json::write(CallMetricsData{20, 5, 0, 2, 17}));
 }
 
+TEST_F(Calls, LoseOnlyTheWindowInWhichTheClockIsSetBack) {
+  CallMetricsPayloadProvider provider(clock, [] { return Call{"c1", "start"}; });
+  provider.update_metric(&CallMetricsData::call_duration, true, 100);
+  ASSERT_TRUE(provider.prepare_payload(settings, 50).value());
+  provider.reset_window(50);
+  EXPECT_EQ(provider.get_current_metrics(70).call_duration, 20);
+}
+
 }  // namespace
 }  // namespace talvo_sdk::endpoint

@@ -75,10 +75,9 @@ CallMetricsData CallMetricsPayloadProvider::get_current_metrics(std::uint64_t no
 }
 
 // With the mutex held.
-CallMetricsData CallMetricsPayloadProvider::read_items(std::uint64_t now) const {
+CallMetricsData CallMetricsPayloadProvider::read_items(std::uint64_t now) {
   CallMetricsData metrics;
-  for (std::size_t item = 0; item < kItems; ++item)
-    metrics.*kCounters[item].counter = items_[item].value_at(now);
+  for (std::size_t item = 0; item < kItems; ++item) metrics.*kCounters[item].counter = items_[item].read(now);
   return metrics;
 }
 

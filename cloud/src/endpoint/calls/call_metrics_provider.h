@@ -50,7 +50,7 @@ class CallMetricsPayloadProvider final : public MetricsPayloadProviderTrait {
  private:
   static constexpr std::size_t kItems = 10;
 
-  CallMetricsData read_items(std::uint64_t now) const;
+  CallMetricsData read_items(std::uint64_t now);
 
   const tasks::Clock& clock_;
   const std::function<std::optional<Call>()> active_call_;

@@ -15,6 +15,12 @@ class MetricItem {
     return saturating_add(total_, start_ ? saturating_sub(now, *start_) : 0);
   }
 
+  // The value for a report. A start that lies ahead is from before the clock was set back; the span goes on from here.
+  std::uint64_t read(std::uint64_t now) {
+    if (start_) start_ = std::min(*start_, now);
+    return value_at(now);
+  }
+
   // False when it was on, or off, already; nothing changes then.
   bool update(bool on, std::uint64_t timestamp) {
     if (on == start_.has_value()) return false;
