@@ -71,10 +71,14 @@ TEST_F(Scrambler, AgreesOnOneKeyWithAllThatStartTogether) {
 TEST_F(Scrambler, LosesNothingWhenTheKeyComesLate) {
   const std::string scrambled = XorEncryption(storage_).encrypt_with_key("text").value();
   XorEncryption late(storage_);
-  ASSERT_TRUE(storage_->execute_raw("ALTER TABLE talvo_config RENAME COLUMN config_value TO hidden"));
+  ASSERT_TRUE(storage_->execute_raw("ALTER TABLE talvo_config RENAME TO hidden"));
+  ASSERT_TRUE(
+      storage_->execute_raw("CREATE VIEW talvo_config AS "
+                            "SELECT config_key, abs(-9223372036854775808) AS config_value FROM hidden"));
   EXPECT_THAT(late.generate_key().error().text(),
               StartsWith("Key storage error: Failed to read key from storage: Database error: "));
-  ASSERT_TRUE(storage_->execute_raw("ALTER TABLE talvo_config RENAME COLUMN hidden TO config_value"));
+  ASSERT_TRUE(storage_->execute_raw("DROP VIEW talvo_config"));
+  ASSERT_TRUE(storage_->execute_raw("ALTER TABLE hidden RENAME TO talvo_config"));
   EXPECT_EQ(late.decrypt_with_key(scrambled).value(), "text");
 }
 

@@ -2,9 +2,8 @@
 #include "storage/connection.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
-#include <chrono>
-#include <thread>
 #include <utility>
 
 #include "utils/text/unicode.h"
@@ -12,15 +11,13 @@
 namespace talvo_sdk::storage {
 namespace {
 
-// How long a statement waits while another connection holds the database, and how often it looks again.
-// SQLite's own waiting looks every tenth of a second in the end, and so finds no gap between busy writers.
-constexpr std::chrono::milliseconds kBusyTimeout{5000};
-constexpr std::chrono::milliseconds kBusyStep{5};
+int wait_for_lock(void* patience, int looks) {
+  return static_cast<Patience*>(patience)->sleep(looks);
+}
 
-int wait_for_lock(void* stop, int waited_steps) {
-  if (static_cast<const std::stop_token*>(stop)->stop_requested()) return 0;
-  std::this_thread::sleep_for(kBusyStep);
-  return waited_steps < kBusyTimeout / kBusyStep;
+int note_commit(void* patience) {
+  static_cast<Patience*>(patience)->tell_that_something_was_written();
+  return 0;
 }
 
 bool is_locked(const SqliteError& error) {
@@ -52,8 +49,9 @@ Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& 
   Connection connection(database);  // there is one even after a failure, and it knows the reason
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
   sqlite3_extended_result_codes(database, 1);
-  connection.stop_ = std::make_unique<std::stop_token>(std::move(stop));
-  sqlite3_busy_handler(database, wait_for_lock, connection.stop_.get());
+  connection.patience_ = std::make_unique<Patience>(path, std::move(stop));
+  sqlite3_busy_handler(database, wait_for_lock, connection.patience_.get());
+  sqlite3_commit_hook(database, note_commit, connection.patience_.get());
   return connection;
 }
 
@@ -63,10 +61,15 @@ bool Connection::has_moved() const {
   return moved != 0;
 }
 
+// A damaged version number in the file's first bytes makes a format of it that SQLite reads at best, and never writes.
 Expected<void, SqliteError> Connection::check() {
   const auto statement = prepare("SELECT name FROM sqlite_master LIMIT 1");
-  if (statement || is_locked(statement.error())) return {};
-  return Unexpected<SqliteError>(statement.error());
+  if (!statement && is_locked(statement.error())) return {};
+  if (!statement && statement.error().code != SQLITE_ERROR) return Unexpected<SqliteError>(statement.error());
+  const bool only_reads = sqlite3_db_readonly(database_.get(), "main") == 1 &&
+                          eaccess(sqlite3_db_filename(database_.get(), "main"), W_OK) == 0;
+  if (statement && !only_reads) return {};
+  return Unexpected<SqliteError>({.code = SQLITE_NOTADB, .message = "unsupported file format"});
 }
 
 Expected<void, SqliteError> Connection::check_all() {

@@ -12,13 +12,21 @@
 #include <string_view>
 #include <vector>
 
+#include "storage/patience.h"
 #include "utils/expected.h"
 
 namespace talvo_sdk::storage {
 
+// SQL doesn't tell "Name" from "name", and rows come with the spelling of the table's definition.
+struct ColumnOrder {
+  bool operator()(const std::string& a, const std::string& b) const {
+    return sqlite3_stricmp(a.c_str(), b.c_str()) < 0;
+  }
+};
+
 // Values by column. What isn't a text in UTF-8 is read as the empty text, numbers included: select
 // "CAST(count AS TEXT) AS count".
-using Row = std::map<std::string, std::string>;
+using Row = std::map<std::string, std::string, ColumnOrder>;
 
 // The texts for a statement's placeholders, in their order.
 using Parameters = std::vector<std::string>;
@@ -38,7 +46,7 @@ class Connection {
   // would take the journal of the new file for its own.
   bool has_moved() const;
 
-  // Whether the file can be read. One that others have locked can.
+  // Whether the file is a database that can be used. One that others have locked is.
   Expected<void, SqliteError> check();
   // The same for every page of it, which takes longer.
   Expected<void, SqliteError> check_all();
@@ -65,7 +73,7 @@ class Connection {
   Expected<Statement, SqliteError> prepare(std::string_view sql, const Parameters& parameters);
   SqliteError last_error() const;
 
-  std::unique_ptr<std::stop_token> stop_;  // SQLite knows its address
+  std::unique_ptr<Patience> patience_;  // SQLite knows its address
   std::unique_ptr<sqlite3, Close> database_;
 };
 

@@ -28,9 +28,11 @@ class FolderLock {
  public:
   enum Kind { Shared = LOCK_SH, Exclusive = LOCK_EX };
 
-  FolderLock(const fs::path& folder, Kind kind)
+  FolderLock(const fs::path& folder, Kind kind, Patience& patience)
       : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-    while (flock(folder_, kind) != 0 && errno == EINTR) {
+    for (int looks = 0; flock(folder_, kind | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++looks) {
+      held_by_another_ = !patience.sleep(looks);
+      if (held_by_another_) break;
     }
   }
   ~FolderLock() {
@@ -41,8 +43,12 @@ class FolderLock {
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;
 
+  // False also where the folder can't be locked at all.
+  bool is_held_by_another() const { return held_by_another_; }
+
  private:
   const int folder_;
+  bool held_by_another_ = false;
 };
 
 bool may_not_be_read(const SqliteError& error) {
@@ -94,16 +100,20 @@ void remove_broken(const fs::path& path, const SqliteError& reason) {
   }
 }
 
+// A file is replaced in moments. Whoever keeps openers waiting for longer locks the folder for reasons of their
+// own, so the file is opened all the same; only it isn't replaced then.
 Expected<Connection, SqliteError> open_or_replace(const fs::path& path, const std::stop_token& stop,
                                                   Check check) {
+  Patience patience(path, stop);
   {
-    const FolderLock lock(path.parent_path(), FolderLock::Shared);
+    const FolderLock lock(path.parent_path(), FolderLock::Shared, patience);
     auto connection = open_and_check(path, stop, check);
     if (connection || !is_broken_for_good(path, connection.error())) return connection;
   }
-  const FolderLock lock(path.parent_path(), FolderLock::Exclusive);
+  const FolderLock lock(path.parent_path(), FolderLock::Exclusive, patience);
   auto connection = open_and_check(path, stop, check);  // somebody may have replaced it just now
-  if (connection || !is_broken_for_good(path, connection.error())) return connection;
+  if (connection || !is_broken_for_good(path, connection.error()) || lock.is_held_by_another())
+    return connection;
   remove_broken(path, connection.error());
   return open_and_check(path, stop, check);
 }

@@ -7,7 +7,7 @@ namespace {
 Expected<std::vector<Row>, StorageError> put(SqliteStorage& storage, std::string_view sql,
                                              const Parameters& parameters) {
   auto result = storage.query_raw(sql, parameters);
-  if (result || !result.error().is_missing_table()) return result;
+  if (result || !result.error().is_lack_of_table()) return result;
   const auto created = storage.create_table(
       "talvo_config", {{"config_key", "TEXT PRIMARY KEY"}, {"config_value", "TEXT NOT NULL"}});
   if (!created) return Unexpected<StorageError>(created.error());
@@ -26,7 +26,7 @@ Expected<void, StorageError> SqliteStorage::write(const std::string& key, const 
 
 Expected<std::optional<std::string>, StorageError> SqliteStorage::read(const std::string& key) {
   const auto rows = select("talvo_config", {"config_value"}, "config_key = ?", {key});
-  if (!rows && !rows.error().is_missing_table()) return Unexpected<StorageError>(rows.error());
+  if (!rows && !rows.error().is_lack_of_table()) return Unexpected<StorageError>(rows.error());
   if (!rows || rows->empty()) return std::nullopt;
   return rows->front().at("config_value");
 }

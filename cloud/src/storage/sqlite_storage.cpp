@@ -31,6 +31,20 @@ StorageError database_error(SqliteError error) {
   return {StorageError::Kind::DatabaseError, std::move(error.message)};
 }
 
+// All of them or none, also inside a transaction. Each transaction waits several times for the disk.
+Expected<void, SqliteError> execute_together(Connection& connection,
+                                             const std::vector<std::string>& statements) {
+  auto done = connection.execute("SAVEPOINT together", {});
+  for (const std::string& statement : statements) {
+    if (done) done = connection.execute(statement, {});
+  }
+  if (done) done = connection.execute("RELEASE together", {});
+  if (done) return {};
+  (void)connection.execute("ROLLBACK TO together", {});  // SQLite may have rolled back already
+  (void)connection.execute("RELEASE together", {});
+  return Unexpected<SqliteError>(std::move(done.error()));
+}
+
 Parameters values_of(const Row& row) {
   Parameters values;
   for (const auto& [column, value] : row) values.push_back(value);
@@ -42,6 +56,15 @@ std::string join_columns(const Row& row, fmt::format_string<const std::string&> 
   std::vector<std::string> columns;
   for (const auto& [column, value] : row) columns.push_back(fmt::format(form, column));
   return fmt::format("{}", fmt::join(columns, ", "));
+}
+
+// Whether there is such a table without one of the columns.
+bool lacks_a_column(Connection& connection, std::string_view table, const std::vector<Column>& columns) {
+  std::vector<std::string_view> names;
+  for (const Column& column : columns) names.push_back(column.name);
+  const auto rows =
+      connection.query(fmt::format("SELECT {} FROM {} LIMIT 0", fmt::join(names, ", "), table), {});
+  return !rows && rows.error().message.starts_with("no such column");
 }
 
 }  // namespace
@@ -68,6 +91,10 @@ Expected<Result, StorageError> SqliteStorage::run(const Operation<Result>& opera
   const std::lock_guard lock(mutex_);
   const bool in_transaction = connection_.in_transaction();
   auto result = connection_.has_moved() ? moved() : operation(connection_);
+  if (!result && result.error().code == SQLITE_CORRUPT && !in_transaction &&
+      connection_.execute("REINDEX", {})) {
+    result = operation(connection_);  // no row is lost when only an index was damaged
+  }
   if (result || !is_lost(result.error())) return std::move(result).map_error(database_error);
 
   log.warn("Readonly database error detected, attempting recovery: {}", result.error().message);
@@ -89,8 +116,8 @@ Expected<void, StorageError> SqliteStorage::reconnect(Check check) {
               connection.error().detail);
     return Unexpected<StorageError>(std::move(connection.error()));
   }
-  for (const auto& [table, definition] : tables_) {
-    if (auto created = connection->execute(definition, {}); !created) {
+  for (const auto& [table, statements] : tables_) {
+    if (auto created = execute_together(*connection, statements); !created) {
       log.error("Failed to recreate tables during recovery: {}", created.error().message);
       return Unexpected<StorageError>(database_error(std::move(created.error())));
     }
@@ -101,13 +128,21 @@ Expected<void, StorageError> SqliteStorage::reconnect(Check check) {
 }
 
 Expected<void, StorageError> SqliteStorage::create_table(std::string_view table,
-                                                         const std::vector<Column>& columns) {
+                                                         const std::vector<Column>& columns,
+                                                         std::string_view index) {
   std::vector<std::string> definitions;
   for (const Column& column : columns) definitions.push_back(column.name + " " + column.definition);
-  const std::string sql =
-      fmt::format("CREATE TABLE IF NOT EXISTS {} ({})", table, fmt::join(definitions, ", "));
+  const std::string drop = fmt::format("DROP TABLE {}", table);
+  Statements create{fmt::format("CREATE TABLE IF NOT EXISTS {} ({})", table, fmt::join(definitions, ", "))};
+  if (!index.empty()) create.push_back(fmt::format("CREATE INDEX IF NOT EXISTS {}", index));
+
   return run<void>([&](Connection& connection) {
-    return connection.execute(sql, {}).map([&](std::size_t) { tables_[std::string(table)] = sql; });
+    Statements statements = create;
+    if (lacks_a_column(connection, table, columns)) {
+      log.warn("The table {} lacks a column, will drop and recreate it", table);
+      statements.insert(statements.begin(), drop);
+    }
+    return execute_together(connection, statements).map([&] { tables_[std::string(table)] = create; });
   });
 }
 
@@ -162,6 +197,10 @@ Expected<std::vector<Row>, StorageError> SqliteStorage::select(std::string_view 
                                 columns.empty() ? "*" : fmt::format("{}", fmt::join(columns, ", ")), table);
   if (condition) sql.append(" WHERE ").append(*condition);
   return query_raw(sql, parameters);
+}
+
+Expected<void, StorageError> SqliteStorage::reindex(std::string_view table) {
+  return execute_raw(fmt::format("REINDEX {}", table));
 }
 
 Expected<std::size_t, StorageError> SqliteStorage::execute_with_recovery(std::string_view sql,

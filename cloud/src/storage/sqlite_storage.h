@@ -12,9 +12,10 @@
 // statement as they are: they are the code's own and never come from outside.
 //
 // Whoever needs the database opens a storage of its own, also in other processes. Each is one connection,
-// which any thread may use; they meet in SQLite's locks, for which a statement waits up to five seconds.
+// which any thread may use; they meet in SQLite's locks, for which a statement waits as patience.h tells.
 //
-// The database heals itself. A file that is damaged, or no database at all, is replaced by an empty one. When
+// The database heals itself. A damaged index is made anew from its table. A file that is damaged elsewhere, or no
+// database at all, is replaced by an empty one. When
 // the file has been deleted or moved away from under a storage, the next statement that writes creates it
 // anew, with the tables that this storage knew, and succeeds. Inside a transaction it fails instead, since the
 // statements before it are lost; the caller starts the transaction again.
@@ -53,8 +54,10 @@ class SqliteStorage {
 
   // Tables
 
-  // Does nothing when the table exists, whatever its columns.
-  Expected<void, StorageError> create_table(std::string_view table, const std::vector<Column>& columns);
+  // Does nothing when the table exists. One that lacks a column is of no use to anybody, and is made anew. `index`,
+  // such as "t_by_age ON t (created_at)", is made with the table.
+  Expected<void, StorageError> create_table(std::string_view table, const std::vector<Column>& columns,
+                                            std::string_view index = {});
   Expected<void, StorageError> drop_table(std::string_view table);
   Expected<bool, StorageError> table_exists(const std::string& table);
 
@@ -72,6 +75,9 @@ class SqliteStorage {
                                                   const std::vector<std::string>& columns = {},
                                                   std::optional<std::string_view> condition = {},
                                                   const Parameters& parameters = {});
+
+  // Makes the table's indexes anew. A row that doesn't match its entry there is neither changed nor removed.
+  Expected<void, StorageError> reindex(std::string_view table);
 
   // Any one statement. The first two run those that return no rows; the second tells how many rows have
   // changed.
@@ -108,6 +114,7 @@ class SqliteStorage {
  private:
   template <typename Result>
   using Operation = std::function<Expected<Result, SqliteError>(Connection&)>;
+  using Statements = std::vector<std::string>;
 
   SqliteStorage(std::filesystem::path path, std::stop_token stop, Connection connection);
 
@@ -122,7 +129,7 @@ class SqliteStorage {
   const std::stop_token stop_;
   std::mutex mutex_;  // guards what follows
   Connection connection_;
-  std::map<std::string, std::string> tables_;  // the statement that creates each table created here
+  std::map<std::string, Statements> tables_;  // those that create each table created here
 };
 
 }  // namespace talvo_sdk::storage

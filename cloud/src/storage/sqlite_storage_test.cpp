@@ -1,8 +1,10 @@
 // The database on real files, also on files that are broken, locked or gone.
 #include "storage/sqlite_storage.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -10,6 +12,8 @@
 
 #include <fstream>
 #include <thread>
+
+#include <fmt/format.h>
 
 #include "support/another_user.h"
 #include "support/log_of.h"
@@ -138,10 +142,17 @@ TEST_F(Storage, LeavesASoundDatabaseAlone) {
   const auto first = open();
   ASSERT_TRUE(first->write("k", "v"));
 
-  // Locked for longer than anyone waits.
+  // Locked for longer than anyone waits, and the folder too. Only the first who meets a lock waits for it.
+  const int folder = ::open(directory_.path().c_str(), O_RDONLY | O_DIRECTORY);
+  ASSERT_EQ(flock(folder, LOCK_EX), 0);
   ASSERT_TRUE(first->execute_raw("BEGIN EXCLUSIVE"));
+  const auto start = std::chrono::steady_clock::now();
   const auto second = open();
+  EXPECT_THAT(second->write("k", "lost").error().text(), HasSubstr("locked"));
+  EXPECT_THAT(open()->read("k").error().text(), HasSubstr("locked"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
   ASSERT_TRUE(first->rollback_transaction());
+  close(folder);
   EXPECT_EQ(second->read("k").value(), "v");
 
   // No file descriptor is free.
@@ -218,6 +229,18 @@ TEST_F(Storage, ReplacesAFileThatIsDamagedInside) {
   const auto written = storage->write("k", "new");
   ASSERT_TRUE(written) << written.error().text();
   EXPECT_EQ(open()->read("k").value(), "new");
+}
+
+// One damaged byte can change a name in the definition of a table.
+TEST_F(Storage, GoesOnWithATableWhoseColumnsHaveOtherNames) {
+  for (const auto& [name, kept] : {std::pair("config_Value", true), {"config_walue", false}}) {
+    const auto storage = open();
+    ASSERT_TRUE(storage->write("k", "v"));
+    ASSERT_TRUE(
+        storage->execute_raw(fmt::format("ALTER TABLE talvo_config RENAME config_value TO {}", name)));
+    EXPECT_EQ(storage->read("k").value(), kept ? std::optional("v") : std::nullopt) << name;
+    EXPECT_EQ(storage->put_if("k", "v", "new").value(), "new") << name;
+  }
 }
 
 TEST_F(Storage, NeverCommitsHalfATransaction) {

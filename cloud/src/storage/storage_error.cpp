@@ -1,7 +1,16 @@
 // The texts of storage errors.
 #include "storage/storage_error.h"
 
+#include <algorithm>
+#include <string_view>
+
 namespace talvo_sdk::storage {
+
+bool StorageError::is_lack_of_table() const {
+  constexpr std::string_view kPhrases[] = {"no such table", "no such column", "has no column named"};
+  return std::ranges::any_of(
+      kPhrases, [this](std::string_view phrase) { return detail.find(phrase) != std::string::npos; });
+}
 
 std::string StorageError::text() const {
   switch (kind) {

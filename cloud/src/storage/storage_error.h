@@ -17,7 +17,8 @@ struct StorageError {
   Kind kind;
   std::string detail;
 
-  bool is_missing_table() const { return detail.find("no such table") != std::string::npos; }
+  // The table is missing, or lacks a column. SqliteStorage::create_table mends both.
+  bool is_lack_of_table() const;
 
   // "Database error: no such table: events"
   std::string text() const;

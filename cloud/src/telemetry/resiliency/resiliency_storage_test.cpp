@@ -77,6 +77,12 @@ TEST_P(EachStore, GivesAClientItsDueRowsOldestFirst) {
   clock.advance(1ms);
   EXPECT_EQ(next(), "1");
   EXPECT_EQ(body(store->peek_next_pending_event("c")), "1");
+
+  first.mark_rate_limited(std::numeric_limits<std::uint64_t>::max(), now());
+  ASSERT_TRUE(store->update_event_status(first));
+  EXPECT_EQ(next(), "2");
+  clock.set_wall(clock.wall_now() - 1s);  // no rate limit lasts longer than that one did
+  EXPECT_EQ(next(), "1");
 }
 
 TEST_P(EachStore, KeepsAllOfARowUntilItIsDeleted) {
@@ -177,9 +183,13 @@ TEST_F(SqliteStore, EndsWithAnErrorWhenABrokenRowStays) {
 
 TEST_F(SqliteStore, DeletesNothingWhileTheKeyCannotBeRead) {
   add("1");
-  ASSERT_TRUE(database->execute_raw("ALTER TABLE talvo_config RENAME config_value TO other"));
+  ASSERT_TRUE(database->execute_raw("ALTER TABLE talvo_config RENAME TO hidden"));
+  ASSERT_TRUE(
+      database->execute_raw("CREATE VIEW talvo_config AS "
+                            "SELECT config_key, abs(-9223372036854775808) AS config_value FROM hidden"));
   EXPECT_THAT(next(), HasSubstr("Key storage error: "));
-  ASSERT_TRUE(database->execute_raw("ALTER TABLE talvo_config RENAME other TO config_value"));
+  ASSERT_TRUE(database->execute_raw("DROP VIEW talvo_config"));
+  ASSERT_TRUE(database->execute_raw("ALTER TABLE hidden RENAME TO talvo_config"));
   EXPECT_EQ(next(), "1");
 }
 
@@ -188,6 +198,34 @@ TEST_F(SqliteStore, GoesOnInAFileThatWasDeletedUnderIt) {
   std::filesystem::remove(directory.path() / "talvo.db");
   add("kept");
   EXPECT_THAT(bodies(open_table()->get_pending_events("c")), ElementsAre("kept"));
+}
+
+// The id stands in the table and in its index. Whichever of the two is damaged, the row would be posted for ever.
+TEST_F(SqliteStore, DeletesARowThatDoesNotMatchItsIndex) {
+  for (const int damaged : {0, 1}) {
+    const std::string id = add("1").id;
+    std::fstream file(directory.path() / "talvo.db", std::ios::in | std::ios::out | std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    std::size_t place = bytes.find(id);
+    if (damaged == 1) place = bytes.find(id, place + 1);
+    ASSERT_NE(place, bytes.npos);
+    file.seekp(place).put(id[0] == 'a' ? 'b' : 'a');
+    file.close();
+
+    store = open_table();
+    StoredTelemetryEvent row = store->get_next_event_for_processing("c").value().value();
+    row.retry_count = 1;
+    EXPECT_TRUE(store->update_event_status(row)) << damaged;
+    EXPECT_TRUE(store->delete_event(row.id)) << damaged;
+    EXPECT_EQ(next(), "none") << damaged;
+  }
+}
+
+TEST_F(SqliteStore, MakesATableAnewThatLacksAColumn) {
+  add("lost");
+  ASSERT_TRUE(database->execute_raw("ALTER TABLE t RENAME status TO statuz"));
+  add("kept");
+  EXPECT_EQ(next(), "kept");
 }
 
 // The key lies in a part of the file that is sound, so only the writing of the row meets the damage.

@@ -22,7 +22,7 @@ const logging::Logger log("talvo_sdk::telemetry::resiliency::sqlite_storage", "R
 
 constexpr std::string_view kDue =
     "client_id = ? AND (status = 'Pending' OR (status = 'RateLimited' AND "
-    "(retry_after IS NULL OR retry_after = '' OR retry_after <= ?)))";
+    "(retry_after IS NULL OR retry_after = '' OR retry_after <= ? OR retry_after > ?)))";
 constexpr std::string_view kOlder = "client_id = ? AND created_at < ?";
 
 constexpr std::string_view kPendingFailure = "Failed to query pending events";
@@ -37,11 +37,6 @@ auto refused(std::string_view what) {
 
 ResiliencyError scrambler_failed(const EncryptionError& error) {
   return {ResiliencyError::EncryptionError, error.text()};
-}
-
-Result<void> expect_row(std::uint64_t changed, const std::string& id) {
-  if (changed == 0) return Failure({ResiliencyError::EventNotFound, id});
-  return {};
 }
 
 Event first_of(Events events) {
@@ -89,7 +84,7 @@ Result<void> ResiliencySqliteStorage::store_event(const StoredTelemetryEvent& ev
   row["event_json"] = std::move(*scrambled);
 
   auto inserted = database_->insert(table_, row);
-  if (!inserted && inserted.error().is_missing_table()) {
+  if (!inserted && inserted.error().is_lack_of_table()) {
     if (auto created = ensure_table_exists(); !created) return created;
     inserted = database_->insert(table_, row);
   }
@@ -127,17 +122,16 @@ Result<void> ResiliencySqliteStorage::update_event_status(const StoredTelemetryE
       "UPDATE {} SET status = ?, retry_count = ?, last_attempt_at = NULLIF(?, ''), "
       "retry_after = NULLIF(?, '') WHERE id = ?",
       table_);
-  return database_
-      ->execute_with_recovery(statement, {status_text(event.status), std::to_string(event.retry_count),
-                                          text(event.last_attempt_at), text(event.retry_after), event.id})
-      .map_error(refused("Failed to update event"))
-      .and_then([&](std::uint64_t changed) { return expect_row(changed, event.id); });
+  return change_row(event.id, [&] {
+    return database_
+        ->execute_with_recovery(statement, {status_text(event.status), std::to_string(event.retry_count),
+                                            text(event.last_attempt_at), text(event.retry_after), event.id})
+        .map_error(refused("Failed to update event"));
+  });
 }
 
 Result<void> ResiliencySqliteStorage::delete_event(const std::string& id) {
-  return delete_rows("id = ?", {id}, "Failed to delete event").and_then([&](std::uint64_t deleted) {
-    return expect_row(deleted, id);
-  });
+  return change_row(id, [&] { return delete_rows("id = ?", {id}, "Failed to delete event"); });
 }
 
 Result<std::uint64_t> ResiliencySqliteStorage::delete_expired_events(const std::string& client_id,
@@ -158,8 +152,8 @@ Result<Event> ResiliencySqliteStorage::get_next_pending_event(const std::string&
 Result<Events> ResiliencySqliteStorage::get_pending_events(const std::string& client_id) {
   return select_rows(
              "client_id = ? AND (status = 'Pending' OR (status = 'RateLimited' AND "
-             "(retry_after IS NULL OR retry_after <= ?))) ORDER BY created_at, rowid",
-             {client_id, time_text(now())}, kPendingFailure)
+             "(retry_after IS NULL OR retry_after <= ? OR retry_after > ?))) ORDER BY created_at, rowid",
+             due_now(client_id), kPendingFailure)
       .and_then([&](const Rows& rows) { return decode_readable(rows, "that was deleted"); });
 }
 
@@ -169,7 +163,7 @@ Result<bool> ResiliencySqliteStorage::has_pending_events(const std::string& clie
 }
 
 Result<std::uint64_t> ResiliencySqliteStorage::count_pending_events(const std::string& client_id) {
-  return database_->select(table_, {"id"}, kDue, {client_id, time_text(now())})
+  return database_->select(table_, {"id"}, kDue, due_now(client_id))
       .map_error(refused(kPendingFailure))
       .map([](const Rows& rows) { return rows.size(); });
 }
@@ -212,14 +206,33 @@ Result<ResiliencySqliteStorage::Rows> ResiliencySqliteStorage::select_rows(
 
 Result<ResiliencySqliteStorage::Rows> ResiliencySqliteStorage::select_oldest_due(
     const std::string& client_id) {
-  return select_rows(fmt::format("{} ORDER BY created_at, rowid LIMIT 1", kDue),
-                     {client_id, time_text(now())}, kPendingFailure);
+  return select_rows(fmt::format("{} ORDER BY created_at, rowid LIMIT 1", kDue), due_now(client_id),
+                     kPendingFailure);
+}
+
+// For the conditions on rows that are due.
+storage::Parameters ResiliencySqliteStorage::due_now(const std::string& client_id) const {
+  const times::Instant time = now();
+  return {client_id, time_text(time), time_text(latest_retry(time))};
 }
 
 Result<std::uint64_t> ResiliencySqliteStorage::delete_rows(std::string_view condition,
                                                            const storage::Parameters& parameters,
                                                            std::string_view failure) {
   return database_->remove(table_, condition, parameters).map_error(refused(failure));
+}
+
+// A row whose id doesn't match its entry in the index, after damage to either, is read but not found again. It would
+// be posted in every pass.
+Result<void> ResiliencySqliteStorage::change_row(const std::string& id,
+                                                 const std::function<Result<std::uint64_t>()>& change) {
+  auto changed = change();
+  if (changed && *changed == 0) {
+    changed = database_->reindex(table_).map_error(refused("Failed to mend the index")).and_then(change);
+  }
+  if (!changed) return Failure(changed.error());
+  if (*changed == 0) return Failure({ResiliencyError::EventNotFound, id});
+  return {};
 }
 
 // The row is found by its place, since its id may be what is broken.

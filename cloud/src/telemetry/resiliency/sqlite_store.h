@@ -8,6 +8,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <stop_token>
 #include <string_view>
@@ -54,8 +55,10 @@ class ResiliencySqliteStorage final : public ResiliencyStorage {
   Result<Rows> select_rows(std::string_view condition, const storage::Parameters& parameters,
                            std::string_view failure);
   Result<Rows> select_oldest_due(const std::string& client_id);
+  storage::Parameters due_now(const std::string& client_id) const;
   Result<std::uint64_t> delete_rows(std::string_view condition, const storage::Parameters& parameters,
                                     std::string_view failure);
+  Result<void> change_row(const std::string& id, const std::function<Result<std::uint64_t>()>& change);
   Result<void> delete_unreadable(const storage::Row& row);
   Result<StoredTelemetryEvent> decode(storage::Row row);
   Result<Events> decode_readable(const Rows& rows, std::string_view skipping);

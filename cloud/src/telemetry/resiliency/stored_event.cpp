@@ -16,6 +16,10 @@ json::EnumNames json_names(EventStatus) {
   return kNames;
 }
 
+times::Instant latest_retry(times::Instant now) {
+  return {now.seconds + kUsualMaxEventAge.count(), now.nanoseconds};
+}
+
 StoredTelemetryEvent StoredTelemetryEvent::with_tags(TelemetryEvent event, std::string client_id, Tags tags,
                                                      times::Instant now) {
   return {.id = text::new_uuid(),
@@ -32,7 +36,8 @@ bool StoredTelemetryEvent::is_expired(std::chrono::seconds max_age, times::Insta
 }
 
 bool StoredTelemetryEvent::is_ready_for_retry(times::Instant now) const {
-  if (status == EventStatus::RateLimited) return !retry_after || now >= *retry_after;
+  if (status == EventStatus::RateLimited)
+    return !retry_after || now >= *retry_after || *retry_after > latest_retry(now);
   return status == EventStatus::Pending;
 }
 

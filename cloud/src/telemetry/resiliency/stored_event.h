@@ -19,6 +19,9 @@ using Tags = std::map<std::string, std::string>;
 // How long an event is tried, unless its service says otherwise. There is no other limit.
 inline constexpr std::chrono::seconds kUsualMaxEventAge = std::chrono::hours(48);
 
+// No row is told to wait beyond this. One that seems to was written before the clock was set back, and is due.
+times::Instant latest_retry(times::Instant now);
+
 // Only Pending and RateLimited are ever written; a row that is done with is deleted.
 enum class EventStatus : std::uint8_t { Pending, Failed, RateLimited, Succeeded };
 std::span<const json::EnumName> json_names(EventStatus);

@@ -85,19 +85,16 @@ Step read_time(const storage::Row& row, const std::string& column, std::optional
 // Without the index the choice of the next row would read them all.
 Expected<void, storage::StorageError> create_retry_table(storage::SqliteStorage& database,
                                                          const std::string& table) {
-  return database
-      .create_table(table, {{"id", "TEXT PRIMARY KEY"},
-                            {"event_json", "TEXT NOT NULL"},
-                            {"status", "TEXT NOT NULL"},
-                            {"retry_count", "INTEGER NOT NULL DEFAULT 0"},
-                            {"created_at", "TEXT NOT NULL"},
-                            {"last_attempt_at", "TEXT"},
-                            {"retry_after", "TEXT"},
-                            {"client_id", "TEXT NOT NULL"}})
-      .and_then([&] {
-        return database.execute_raw(
-            fmt::format("CREATE INDEX IF NOT EXISTS {0}_by_age ON {0} (client_id, created_at)", table));
-      });
+  return database.create_table(table,
+                               {{"id", "TEXT PRIMARY KEY"},
+                                {"event_json", "TEXT NOT NULL"},
+                                {"status", "TEXT NOT NULL"},
+                                {"retry_count", "INTEGER NOT NULL DEFAULT 0"},
+                                {"created_at", "TEXT NOT NULL"},
+                                {"last_attempt_at", "TEXT"},
+                                {"retry_after", "TEXT"},
+                                {"client_id", "TEXT NOT NULL"}},
+                               fmt::format("{0}_by_age ON {0} (client_id, created_at)", table));
 }
 
 std::string status_text(EventStatus status) {

@@ -36,7 +36,7 @@ Result explained(std::string_view failure, const Expected<void, storage::Storage
 Expected<void, storage::StorageError> copy_preflight_rows(SqliteStorage& database) {
   auto copied =
       database.execute_raw(fmt::format("INSERT INTO {} SELECT * FROM {}", kPromotedTable, kPreflightTable));
-  if (!copied && copied.error().is_missing_table()) return {};
+  if (!copied && copied.error().is_lack_of_table()) return {};
   return copied;
 }
 

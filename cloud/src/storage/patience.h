@@ -1,0 +1,29 @@
+// How long this process waits while others hold the lock of a database or of its folder: up to five seconds.
+//
+// Once somebody has waited in vain, nobody else waits for that database, until something has been written to it
+// again. A login, whose every step may need the database, would otherwise take that long with each of them.
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <stop_token>
+
+namespace talvo_sdk::storage {
+
+class Patience {
+ public:
+  // Once the token has fired, nobody who has this object waits.
+  Patience(const std::filesystem::path& database, std::stop_token stop);
+
+  // Between two looks at a lock: sleeps for a moment, and returns whether another look is worth it. `looks` tells
+  // how many there were.
+  bool sleep(int looks);
+
+  void tell_that_something_was_written() { lost_ = false; }
+
+ private:
+  const std::stop_token stop_;
+  std::atomic<bool>& lost_;  // by all who use this database
+};
+
+}  // namespace talvo_sdk::storage
