@@ -10,6 +10,7 @@
 #include <nlohmann/json.hpp>
 
 #include "host.h"
+#include "storage/sqlite_storage.h"
 
 namespace talvo {
 namespace {
@@ -65,6 +66,25 @@ TEST(Usage, IsBilledUpToTheLogoutAndUpToTheEnd) {
   LogIn(host, *sdk, "C");
   host.server.wait_for(kUsage, 2);
   EXPECT_THAT(Billed(host.server.requests(kUsage)), ElementsAre(Pair("A", 3), Pair("B", 1)));
+}
+
+// Another program holds the database from before the login, and lets go of it after the logout or never.
+TEST(Usage, IsBilledWhileTheDatabaseIsLocked) {
+  Host host;
+  const auto database = talvo_sdk::storage::SqliteStorage::open(host.directory.path()).value();
+  ASSERT_TRUE(database->execute_raw("BEGIN EXCLUSIVE"));
+  auto sdk = host.CreateSdk();
+  const auto start = std::chrono::steady_clock::now();
+  LogIn(host, *sdk, "A");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 9s);  // a statement waits for five seconds
+  const auto processor = sdk->CreateAudioProcessor(Host::LocalProcessor());
+  ASSERT_TRUE(processor);
+  Push(*processor, 3);
+  ASSERT_TRUE(sdk->DeactivateUser().success);
+  LogIn(host, *sdk, "B");
+  Push(*processor, 2);
+  sdk.reset();
+  EXPECT_THAT(Billed(host.server.requests(kUsage)), ElementsAre(Pair("A", 3), Pair("B", 2)));
 }
 
 TEST(Usage, OutlastsAnEndWithoutTheEventService) {

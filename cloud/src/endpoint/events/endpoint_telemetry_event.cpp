@@ -63,7 +63,6 @@ Result EndpointTelemetryEvent::send_converted_event(const std::string& name, jso
 
   auto body = build_json(name, std::move(data), *settings, app_version, state);
   if (!body) return fail(body.error());
-  if (Result ready = ensure_initialized(); !ready) return ready;
   const auto sent =
       channel_.send(telemetry::RawEvent{TelemetryEventType::CustomEvent, std::move(*body)}, false);
   if (!sent) {
@@ -89,15 +88,6 @@ Expected<std::string, EndpointError> EndpointTelemetryEvent::build_json(const st
                                                              std::move(data), std::move(properties));
   if (!payload) return fail(payload.error());
   return json::write(*payload);
-}
-
-Result EndpointTelemetryEvent::ensure_initialized() {
-  if (channel_.is_initialized()) return {};
-  if (const auto ready = channel_.ensure_initialized(); !ready) {
-    return fail({EndpointError::TelemetryError, ready.error().text()});
-  }
-  log.info("Initialized");
-  return {};
 }
 
 }  // namespace talvo_sdk::endpoint

@@ -35,7 +35,6 @@ class EndpointTelemetryEvent {
                                                   const GroupSettings& settings,
                                                   const std::string& app_version,
                                                   const EndpointState& state) const;
-  Result ensure_initialized();
 
   const tasks::Clock& clock_;
   const std::string app_generation_;

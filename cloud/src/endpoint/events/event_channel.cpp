@@ -34,6 +34,7 @@ EventChannel::Result EventChannel::ensure_initialized() {
 }
 
 EventChannel::Result EventChannel::send(telemetry::TelemetryEvent event, bool synchronous) {
+  if (Result ready = ensure_initialized(); !ready) return ready;
   if (synchronous) return service_->send_event_synchronously(std::move(event), shutdown_);
   return service_->enqueue_event(std::move(event));
 }

@@ -1,10 +1,10 @@
 // The telemetry service of one producer of the endpoint's events, with the configuration that starts it.
 //
 //   EventChannel channel(setup, token, {.path = "/api/v1/events/states", .table_name = ..., .client_name = ...});
-//   if (auto ready = channel.ensure_initialized(); !ready) return ready;
 //   return channel.send(telemetry::RawEvent{type, body}, false);
 //
-// Any thread may use it. Only `ensure_initialized` opens the database and starts the worker.
+// The first event starts the service. `ensure_initialized` does so before, for what earlier runs have left. Any thread
+// may use it.
 #pragma once
 
 #include <chrono>
@@ -50,7 +50,6 @@ class EventChannel {
   EventChannel(const ProducerSetup& setup, std::shared_ptr<const TokenSlot> token, const EventRoute& route);
 
   bool is_initialized() const { return service_->is_initialized(); }
-  // After a failure the next call tries again.
   Result ensure_initialized();
 
   // Success: the event is stored or delivered. A synchronous send posts it first, for up to five seconds.

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
+#include <filesystem>
 
 #include "endpoint/events/endpoint_telemetry_event.h"
 #include "endpoint/events/event_state_converter.h"
@@ -12,7 +12,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::EndsWith;
-using testing::IsEmpty;
 using testing::SizeIs;
 using enum types::enums::TelemetryEventType;
 
@@ -103,16 +102,10 @@ TEST_F(EndpointTelemetry, DescribesTheDeviceBesideTheProperties) {
   EXPECT_EQ(events(kTelemetry).at(1)["eventName"], "VoicePersonalisationEvent");
 }
 
-TEST_F(EndpointTelemetry, SendsOnceItHasSettingsAndAStore) {
+TEST_F(EndpointTelemetry, SendsOnceItHasSettings) {
   EXPECT_TRUE(send(CustomEvent, R"({"name":"Skipped"})"));
   EXPECT_FALSE(std::filesystem::exists(setup.config_dir));
-
   sender.set_group_settings(settings);
-  std::ofstream(setup.config_dir) << "in the way";
-  EXPECT_EQ(send(CustomEvent, R"({"name":"Lost"})").error().kind, EndpointError::TelemetryError);
-  EXPECT_THAT(delivered(), IsEmpty());
-
-  std::filesystem::remove(setup.config_dir);
   EXPECT_TRUE(send(CustomEvent, R"({"name":"Sent"})"));
   EXPECT_THAT(delivered(), SizeIs(1));
 }

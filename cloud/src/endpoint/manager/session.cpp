@@ -49,6 +49,7 @@ void StateManager::finish_logout_sequence() {
   if (const Result sent = metrics_counter_.send_metrics_event_and_reset(); !sent) {
     log.error("Failed to send metrics on logout: {}", sent.error().debug());
   }
+  metrics_counter_.clear();
   stop_raw_reporter();
   raw_metrics_provider_.clear();
 }

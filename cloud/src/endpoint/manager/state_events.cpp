@@ -26,19 +26,8 @@ Result StateManager::send_state_event_synchronously(const EndpointState& before,
   return send(prepare_partial_state_telemetry_event(before, is_logout), true);
 }
 
-Result StateManager::ensure_telemetry_initialized() {
-  if (telemetry_.is_initialized()) return {};
-  log.info("Lazy initializing telemetry service");
-  if (const auto ready = telemetry_.ensure_initialized(); !ready) {
-    return logged_failure("Failed to initialize telemetry service", ready.error());
-  }
-  log.info("Telemetry service initialized successfully");
-  return {};
-}
-
 StateManager::StateEvent StateManager::prepare_partial_state_telemetry_event(const EndpointState& before,
                                                                              bool is_logout) {
-  if (const Result ready = ensure_telemetry_initialized(); !ready) return fail(ready.error());
   std::unique_lock lock(inner_mutex_);
   const InnerState now = inner_;
   lock.unlock();

@@ -74,7 +74,6 @@ class StateManager final : public StateManagerTrait {
 
   // ---- state_events.cpp
 
-  Result ensure_telemetry_initialized();
   StateEvent prepare_partial_state_telemetry_event(const EndpointState& before, bool is_logout);
   Result send(const StateEvent& event, bool synchronous);
 

@@ -174,17 +174,16 @@ TEST_F(Manager, StoresEventsInTheOrderOfTheChanges) {
   EXPECT_EQ(all.back(), R"({"ltLanguages":)" + json::write(manager.get_current_state().lt_languages) + "}");
 }
 
-TEST_F(Manager, ReportsOnceItsDirectoryCanBeUsed) {
+TEST_F(Manager, ReportsAndBillsAllWithoutADirectory) {
   std::ofstream(setup.config_dir) << "in the way";
-  manager.set_group_settings(settings);
-  EXPECT_EQ(manager.update_state(LoggedInStatusChanged{true}).error().kind, EndpointError::TelemetryError);
-  use(2);
-
-  std::filesystem::remove(setup.config_dir);
   log_in();
   track("c1", false);
+  use(2);
+  clock.advance(5s);
   EXPECT_TRUE(log_out());
-  for (const std::string_view pattern : {kStates, kCounter, kUsage, kCallCounters, kTranscripts}) {
+  EXPECT_THAT(billed(), ElementsAre("u1: 2"));
+  EXPECT_EQ(sum(kCounter, "loggedInDuration"), 5U);
+  for (const std::string_view pattern : {kStates, kCallCounters, kTranscripts}) {
     EXPECT_THAT(delivered(pattern), testing::Not(IsEmpty())) << pattern;
   }
 }

@@ -83,7 +83,7 @@ void MetricsCounter::set_interval(std::chrono::seconds interval) {
   interval_ = interval;
   if (task_) {
     stop();
-    if (const Result sent = send_metrics_event(close_window(), false); !sent) {
+    if (const Result sent = report(false); !sent) {
       log.error("Failed to send metrics before interval change: {}", sent.error().debug());
     }
     start_task();
@@ -93,20 +93,30 @@ void MetricsCounter::set_interval(std::chrono::seconds interval) {
 
 void MetricsCounter::periodic_send_task() {
   log.debug("Periodic send task triggered");
-  const ClosedWindow window = close_window();
-  const Result sent = send_metrics_event(window, false);
+  const Result sent = report(false);
   if (sent) return log.debug("Reset window after successful send");
   log.error("Failed to send metrics in periodic task: {}", sent.error().debug());
-  const std::lock_guard lock(mutex_);
-  window_.put_back(window.totals);
 }
 
 // ---- Reports
 
 Result MetricsCounter::send_metrics_event_and_reset() {
   log.debug("Sending metrics immediately and resetting window");
-  Result sent = send_metrics_event(close_window(), true);
-  log.debug("Reset window after immediate send");
+  Result sent = report(true);
+  if (sent) log.debug("Reset window after immediate send");
+  return sent;
+}
+
+void MetricsCounter::clear() {
+  (void)close_window();
+}
+
+Result MetricsCounter::report(bool synchronous) {
+  const ClosedWindow window = close_window();
+  Result sent = send_metrics_event(window, synchronous);
+  if (sent) return sent;
+  const std::lock_guard lock(mutex_);
+  window_.put_back(window.totals);
   return sent;
 }
 
@@ -120,10 +130,6 @@ Result MetricsCounter::send_metrics_event(const ClosedWindow& window, bool synch
   const auto event =
       EndpointMetricsEvent::create(runtime_.clock(), *window.settings, to_metrics_data(window.totals));
   if (!event) return fail(event.error());
-  if (!channel_.is_initialized()) {
-    log.warn("Telemetry service not initialized yet, skipping metrics send");
-    return {};
-  }
 
   const std::string_view how = synchronous ? " synchronously" : "";
   const auto sent = channel_.send(

@@ -32,8 +32,11 @@ class MetricsCounter {
   void stop();
   void set_interval(std::chrono::seconds interval);
 
-  // Posts a report now, for up to five seconds. Its figures are gone also when it fails.
+  // Posts a report now, for up to five seconds. The figures of one that is neither delivered nor stored go into the
+  // next.
   Result send_metrics_event_and_reset();
+  // Forgets what hasn't been reported.
+  void clear();
 
   void stop_telemetry_worker();
   void restart_telemetry_worker();
@@ -47,6 +50,7 @@ class MetricsCounter {
   void start_task();
   void periodic_send_task();
   ClosedWindow close_window();
+  Result report(bool synchronous);
   Result send_metrics_event(const ClosedWindow& window, bool synchronous);
 
   tasks::Runtime& runtime_;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 
 namespace talvo_sdk::telemetry {
 namespace {
@@ -11,6 +12,9 @@ template <typename T>
 using Result = ResiliencyStorage::Result<T>;
 using Event = ResiliencyStorage::Event;
 using Events = ResiliencyStorage::Events;
+
+// About a megabyte of usual events: half a day of those that come every minute.
+constexpr std::size_t kMostEvents = 1000;
 
 Unexpected<ResiliencyError> not_found(const std::string& id) {
   return Unexpected<ResiliencyError>({ResiliencyError::EventNotFound, id});
@@ -27,6 +31,9 @@ Result<void> MemoryStorage::close() {
 
 Result<void> MemoryStorage::store_event(const StoredTelemetryEvent& event) {
   const std::lock_guard lock(mutex_);
+  if (rows_.size() >= kMostEvents && !by_id_.contains(event.id)) {
+    return Unexpected<ResiliencyError>({ResiliencyError::StorageError, "Too many events wait in memory"});
+  }
   insert(event);
   return {};
 }
@@ -109,6 +116,11 @@ Result<Event> MemoryStorage::get_event_by_id(const std::string& id) {
   return entry == by_id_.end() ? Event() : entry->second->second;
 }
 
+Event MemoryStorage::oldest() {
+  const std::lock_guard lock(mutex_);
+  return rows_.empty() ? Event() : rows_.begin()->second;
+}
+
 Result<std::uint64_t> MemoryStorage::cleanup_old_events(std::uint64_t hours) {
   return cut_off_in_hours(hours).map([&](times::Instant time) {
     const std::lock_guard lock(mutex_);
@@ -120,7 +132,13 @@ Result<std::uint64_t> MemoryStorage::cleanup_old_events(std::uint64_t hours) {
 
 void MemoryStorage::insert(const StoredTelemetryEvent& event) {
   if (const auto former = by_id_.find(event.id); former != by_id_.end()) erase(former->second);
-  by_id_.emplace(event.id, rows_.emplace(event.created_at, event));
+  const auto row = rows_.emplace(event.created_at, event);
+  try {
+    by_id_.emplace(event.id, row);
+  } catch (const std::bad_alloc&) {
+    rows_.erase(row);
+    throw;
+  }
 }
 
 MemoryStorage::Rows::iterator MemoryStorage::erase(Rows::iterator row) {

@@ -1,4 +1,5 @@
-// The retry store of a service without a directory. Its events end with it, or when it is closed.
+// The retry store for events that no database takes. They end with it, or when it is closed. It holds a thousand; a
+// producer keeps what is refused then, if it can.
 //
 // An event that is stored again, or updated, replaces the one with its id as a whole.
 #pragma once
@@ -32,6 +33,9 @@ class MemoryStorage final : public ResiliencyStorage {
   Result<Events> get_expired_events(const std::string& client_id, std::chrono::seconds max_age) override;
   Result<Event> get_event_by_id(const std::string& id) override;
   Result<std::uint64_t> cleanup_old_events(std::uint64_t hours) override;
+
+  // Of all clients, and whether it is due or not.
+  Event oldest();
 
  private:
   using Rows = std::multimap<times::Instant, StoredTelemetryEvent>;

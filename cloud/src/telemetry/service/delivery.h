@@ -40,7 +40,8 @@ class Delivery {
   // deadline.
   void await_workers(tasks::Clock::Time deadline);
 
-  // Waits in that way, then cuts off all requests and joins the workers. Nothing is stored afterwards.
+  // Waits in that way, then cuts off all requests and joins the workers. Nothing is stored afterwards, but for what a
+  // service still has in memory when it is destroyed.
   void finish(tasks::Clock::Time deadline);
 
  private:

@@ -1,15 +1,10 @@
 // Start and end of a telemetry service and of its worker.
 #include <chrono>
-#include <system_error>
 #include <utility>
 
-#include "directory/directory.h"
 #include "proxy/proxy_manager.h"
-#include "telemetry/resiliency/memory_storage.h"
-#include "telemetry/resiliency/pass_lock.h"
-#include "telemetry/resiliency/sqlite_store.h"
+#include "telemetry/service/event_store.h"
 #include "telemetry/service/log.h"
-#include "telemetry/service/resiliency_manager.h"
 #include "telemetry/service/telemetry_service.h"
 
 namespace talvo_sdk::telemetry {
@@ -19,11 +14,6 @@ using Result = TelemetryTrait::Result;
 
 // A slow server would otherwise hold `shutdown` for some seconds with each stored event.
 constexpr std::chrono::seconds kLongestLastPass{10};
-
-Unexpected<TelemetryError> logged_error(std::string text) {
-  log.text(logging::Level::Error, text);
-  return initialization_error(std::move(text));
-}
 
 }  // namespace
 
@@ -67,62 +57,45 @@ Result TelemetryService::initialize(TelemetryServiceConfig config) {
   set_config(ImmutableConfig{config.client_name, *sender, config.environment});
 
   const auto& [directory, table] = config.storage;
-  Result ready = directory ? initialize_sqlite_storage(*directory, table.value_or(config.table_name),
-                                                       config.max_event_age.value_or(kUsualMaxEventAge))
-                           : initialize_memory_storage();
-  if (!ready) return ready;
-  worker_.start();  // without a thread the events are stored all the same, and a restart may find one
+  start_storing({directory, table.value_or(config.table_name)},
+                directory ? config.max_event_age.value_or(kUsualMaxEventAge) : kUsualMaxEventAge);
+  // Without a thread the events are stored all the same, and a restart may find one.
+  if (!worker_.start()) store()->write_down();
   initialized_ = true;
   log.info("Telemetry service initialization complete");
   return {};
 }
 
-Result TelemetryService::initialize_memory_storage() {
-  log.info("Initializing telemetry service with memory storage");
-  const auto installed = install(std::make_unique<MemoryStorage>(delivery_.clock()), kUsualMaxEventAge, {});
-  if (!installed) return logged_error("Failed to initialize resiliency manager: " + installed.error().text());
-  return {};
-}
-
-Result TelemetryService::initialize_sqlite_storage(const std::filesystem::path& directory,
-                                                   const std::string& table,
-                                                   std::chrono::seconds max_event_age) {
-  log.info("Initializing telemetry service with SQLite storage at: {}, table: {}", directory.native(), table);
-  if (const std::error_code error = talvo::platform::MakeDirectories(directory)) {
-    return initialization_error("Failed to create config directory: " + error.message());
+void TelemetryService::start_storing(const TelemetryStorageConfig& place,
+                                     std::chrono::seconds max_event_age) {
+  std::optional<EventStore::Table> table;
+  if (place.directory) {
+    table = {*place.directory, place.table_name.value()};
+    log.info("Initializing telemetry service with SQLite storage at: {}, table: {}",
+             table->directory.native(), table->name);
+  } else {
+    log.info("Initializing telemetry service with memory storage");
   }
-  auto store = ResiliencySqliteStorage::open(directory, table, delivery_.clock(), delivery_.storing_token());
-  if (!store) return logged_error("Failed to create SQLite storage: " + store.error().text());
-  const auto installed = install(std::move(*store), max_event_age, PassLock::file_for(directory, table));
-  if (!installed) return logged_error("Failed to initialize resiliency manager: " + installed.error().text());
-  return {};
-}
-
-// Puts the store in the place of the former one, under a manager with the configuration's client and sender.
-Expected<void, ResiliencyError> TelemetryService::install(std::unique_ptr<ResiliencyStorage> store,
-                                                          std::chrono::seconds max_event_age,
-                                                          std::optional<std::filesystem::path> lock_file) {
   const ImmutableConfig current = *config();
-  auto manager = std::make_shared<ResiliencyManager>(
-      std::move(store), delivery_.clock(),
-      ResiliencyManager::Settings{current.client_name, max_event_age, std::move(lock_file)});
-  if (auto ready = manager->initialize(); !ready) return ready;
-  manager->set_http_client(current.sender);
+  auto store = std::make_shared<EventStore>(delivery_, std::move(table),
+                                            ResiliencyManager::Settings{current.client_name, max_event_age},
+                                            current.sender);
   const std::lock_guard lock(storage_mutex_);
-  manager_.swap(manager);
-  return {};
+  store_.swap(store);
 }
 
 // ---- The worker
 
+// While the SDK ends there is no time to wait for the database before the delivery.
 bool TelemetryService::run_pass(const std::stop_token& stop) {
   if (preflight_) return true;
-  const auto manager = this->manager();
-  if (!manager) {
+  const auto store = this->store();
+  if (!store) {
     log.error("No resiliency manager available");
     return true;
   }
-  const auto ran = manager->process_pending_events(stop);
+  if (!delivery_.is_ending()) store->write_down();
+  const auto ran = store->process_pending_events(stop);
   if (!ran) log.error("Failed to process pending events: {}", json::debug(ran.error()));
   return ran.value_or(true);
 }
@@ -168,8 +141,9 @@ Result TelemetryService::shutdown() {
   initialized_ = false;
   preflight_ = false;
   set_config(std::nullopt);
+  std::shared_ptr<EventStore> store;
   const std::lock_guard lock(storage_mutex_);
-  if (manager_) std::exchange(manager_, nullptr)->shutdown();
+  store_.swap(store);
   return {};
 }
 
@@ -185,9 +159,9 @@ void TelemetryService::set_config(std::optional<ImmutableConfig> config) {
   config_.swap(config);
 }
 
-std::shared_ptr<ResiliencyManager> TelemetryService::manager() const {
+std::shared_ptr<EventStore> TelemetryService::store() const {
   const std::lock_guard lock(storage_mutex_);
-  return manager_;
+  return store_;
 }
 
 void TelemetryService::set_client_id(std::string client_id) {
@@ -196,7 +170,7 @@ void TelemetryService::set_client_id(std::string client_id) {
     changed->client_name = client_id;
     set_config(std::move(changed));
   }
-  if (const auto manager = this->manager()) manager->set_client_id(std::move(client_id));
+  if (const auto store = this->store()) store->set_client_id(std::move(client_id));
 }
 
 }  // namespace talvo_sdk::telemetry

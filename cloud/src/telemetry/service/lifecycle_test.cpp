@@ -1,7 +1,6 @@
 // How a service starts and ends, alone and with the SDK.
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <future>
 #include <thread>
 
@@ -29,16 +28,11 @@ TEST(Lifecycle, StartsOnceAndOnlyWithAnAddress) {
   EXPECT_EQ(error_of(p.service.initialize(p.config)), "Initialization error: Service already initialized");
 }
 
-TEST(Lifecycle, TriesAgainAfterAFailedStartAndStartsOnceForManyThreads) {
+TEST(Lifecycle, StartsOnceForManyThreads) {
   Producer p;
-  const std::filesystem::path folder = p.directory.path() / "data";
-  const auto config = create_telemetry_config(p.services(), {}, "/api/v1/events/x", "t", "c", folder, {});
+  const auto config =
+      create_telemetry_config(p.services(), {}, "/api/v1/events/x", "t", "c", p.directory.path(), {});
   const auto service = wrap_telemetry_service(p.delivery, p.system_info);
-  std::ofstream(folder) << "in the way";
-  EXPECT_THAT(error_of(ensure_initialized(*service, config)),
-              HasSubstr("Failed to create config directory: "));
-
-  std::filesystem::remove(folder);
   std::vector<std::jthread> threads;
   for (int n = 0; n < 4; ++n) {
     threads.emplace_back([&] {

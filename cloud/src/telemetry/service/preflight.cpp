@@ -7,11 +7,9 @@
 
 #include "proxy/proxy_manager.h"
 #include "storage/sqlite_storage.h"
-#include "telemetry/resiliency/pass_lock.h"
-#include "telemetry/resiliency/sqlite_store.h"
 #include "telemetry/resiliency/table_row.h"
+#include "telemetry/service/event_store.h"
 #include "telemetry/service/log.h"
-#include "telemetry/service/resiliency_manager.h"
 #include "telemetry/service/telemetry_service.h"
 
 namespace talvo_sdk::telemetry {
@@ -27,7 +25,8 @@ constexpr char kPromotedTable[] = "appinsights_events";
 // Never resolves, so an event that is sent synchronously ends up in the table like the others.
 constexpr char kPlaceholderUrl[] = "https://preflight.invalid/v2/track";
 
-Result explained(std::string_view failure, const Expected<void, storage::StorageError>& done) {
+template <typename Error>
+Result explained(std::string_view failure, const Expected<void, Error>& done) {
   if (!done) return initialization_error(fmt::format("{}: {}", failure, done.error().text()));
   return {};
 }
@@ -83,8 +82,8 @@ Result TelemetryService::initialize_preflight(std::filesystem::path directory, s
   if (!sender) return Unexpected<TelemetryError>(sender.error());
   set_config(ImmutableConfig{std::move(client_name), *sender, environment});
   set_config_directory(directory);
-  if (Result ready = initialize_sqlite_storage(directory, kPreflightTable, kUsualMaxEventAge); !ready)
-    return ready;
+  start_storing({directory, kPreflightTable}, kUsualMaxEventAge);
+  store()->write_down();  // opens the table, since the worker rests until the promotion
   preflight_ = true;
   worker_.start();
   initialized_ = true;
@@ -101,25 +100,18 @@ Result TelemetryService::promote_preflight(std::string url, Environment environm
   if (!directory) return initialization_error("No config directory stored for promotion");
   log.info("Promoting preflight events with URL: {}", http::without_secrets(url));
 
-  Result promoted = set_target(url, environment, instrumentation_key)
-                        .and_then([&] { return install_promoted_storage(*directory); })
-                        .and_then([&] { return move_preflight_rows(*directory, delivery_.storing_token()); });
+  Result promoted =
+      set_target(url, environment, instrumentation_key)
+          .and_then([&] {
+            return explained("Failed to create normal storage", store()->open({*directory, kPromotedTable}));
+          })
+          .and_then([&] { return move_preflight_rows(*directory, delivery_.storing_token()); });
   if (!promoted) return promoted;
   log.info("Preflight events promoted to appinsights_events table");
   preflight_ = false;
   worker_.wake();
   log.info("Preflight promotion complete, telemetry service is now active");
   return {};
-}
-
-Result TelemetryService::install_promoted_storage(const std::filesystem::path& directory) {
-  auto store =
-      ResiliencySqliteStorage::open(directory, kPromotedTable, delivery_.clock(), delivery_.storing_token());
-  if (!store) return initialization_error("Failed to create normal storage: " + store.error().text());
-  const auto installed =
-      install(std::move(*store), kUsualMaxEventAge, PassLock::file_for(directory, kPromotedTable));
-  if (installed) return {};
-  return initialization_error("Failed to initialize normal resiliency manager: " + installed.error().text());
 }
 
 Result TelemetryService::discard_preflight() {
@@ -137,7 +129,8 @@ Result TelemetryService::discard_preflight() {
   if (const auto dropped = (*database)->drop_table(kPreflightTable); !dropped) {
     log.warn("Failed to drop preflight table: {} (may already be gone)", dropped.error().text());
   }
-  manager_.reset();
+  store_->forget_what_is_in_memory();
+  store_.reset();
   initialized_ = false;
   preflight_ = false;
   log.info("Preflight events discarded");
@@ -152,7 +145,6 @@ Result TelemetryService::update_telemetry_config(std::string url, Environment en
     return initialization_error("Service is still in preflight mode; use promote_preflight instead");
   log.info("Updating telemetry config with URL: {}", http::without_secrets(url));
   if (Result set = set_target(url, environment, instrumentation_key); !set) return set;
-  manager()->set_http_client(config()->sender);
   worker_.wake();
   log.info("Telemetry config updated to new URL: {}", http::without_secrets(url));
   return {};
@@ -168,6 +160,7 @@ Result TelemetryService::set_target(const std::string& url, Environment environm
               .agent_state = agent_,
               .use_plain_json = false})
       .map([&](std::shared_ptr<const TelemetrySender> sender) {
+        store()->set_http_client(sender);
         set_config(ImmutableConfig{config()->client_name, std::move(sender), environment});
       });
 }

@@ -3,8 +3,8 @@
 
 #include <utility>
 
+#include "telemetry/service/event_store.h"
 #include "telemetry/service/log.h"
-#include "telemetry/service/resiliency_manager.h"
 #include "telemetry/service/telemetry_service.h"
 #include "utils/json/json.h"
 
@@ -42,12 +42,12 @@ Result TelemetryService::store_event_immediately_sync(TelemetryEvent event) {
   Tags tags = current->sender->build_appinsights_tags();
 
   const std::lock_guard lock(storage_mutex_);
-  if (!manager_) return initialization_error("No direct storage available for immediate storage");
+  if (!store_) return initialization_error("No direct storage available for immediate storage");
   if (delivery_.storing_token().stop_requested())
     return initialization_error("The SDK's time to end is over");
   const auto row = StoredTelemetryEvent::with_tags(std::move(event), current->client_name, std::move(tags),
                                                    times::Instant::from(delivery_.clock().wall_now()));
-  if (const auto stored = manager_->storage().store_event(row); !stored) {
+  if (const auto stored = store_->store(row); !stored) {
     return initialization_error("Direct storage error: " + stored.error().text());
   }
   log.debug("Event {} stored directly in database", row.id);

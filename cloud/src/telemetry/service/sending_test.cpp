@@ -1,5 +1,6 @@
 // The requests that a service makes, and events that are sent at once.
 #include <chrono>
+#include <filesystem>
 #include <future>
 
 #include "telemetry/service/test_fixture.h"
@@ -109,23 +110,48 @@ TEST(SynchronousSend, LeavesToTheWorkerWhatItsCallerHasStopped) {
   EXPECT_THAT(p.delivered(), ElementsAre(body, HasSubstr(R"("TerminateReason":"bye")")));
 }
 
-TEST(Storing, TellsOfAFailureAndTriesAgainWithTheNextEvent) {
+// The database can't be opened at first.
+TEST(Storing, GoesThroughMemoryUntilThereIsADatabase) {
+  Producer p;
+  const std::filesystem::path file = p.directory.path() / "talvo.db";
+  std::filesystem::create_directory(file);
+  p.start();
+  ASSERT_TRUE(p.queue("1"));
+  EXPECT_THAT(p.delivered(), ElementsAre("1"));
+
+  p.server.on("POST *", Reply{.status = 503});
+  ASSERT_TRUE(p.queue("2"));
+  p.settle();
+  std::filesystem::remove(file);
+  p.clock.advance(1min);
+  ASSERT_TRUE(p.queue("3"));
+  p.settle();
+  EXPECT_THAT(p.rows(), SizeIs(2));
+}
+
+// The database can be read, but not written.
+TEST(Storing, GoesThroughMemoryWhileTheDiskIsFull) {
   Producer p;
   p.start();
-  ASSERT_TRUE(p.database()->execute_raw(
+  const auto database = p.database();
+  ASSERT_TRUE(database->execute_raw(
       "CREATE TRIGGER full BEFORE INSERT ON t BEGIN SELECT RAISE(FAIL, 'disk full'); END"));
-  const std::string cause =
-      "Initialization error: Direct storage error: Storage operation failed: Failed to store event: "
-      "Database error: disk full";
-  EXPECT_EQ(error_of(p.queue("1")), "Initialization error: Failed to store event: " + cause);
+  ASSERT_TRUE(p.queue("1"));
+  p.settle();
   p.server.on("POST *", Reply{.status = 503}, Reply{});
-  EXPECT_THAT(error_of(p.service.send_event_synchronously(p.raw("2"), {})),
-              AllOf(HasSubstr("Failed to send synchronously and store event: Send error: HttpError("),
-                    EndsWith(", Storage error: " + cause)));
+  ASSERT_TRUE(p.service.send_event_synchronously(p.raw("2"), {}));
+  EXPECT_THAT(p.delivered(), ElementsAre("1", "2", "2"));
 
-  ASSERT_TRUE(p.database()->execute_raw("DROP TRIGGER full"));
-  ASSERT_TRUE(p.queue("3"));
-  EXPECT_THAT(p.delivered(), ElementsAre("2", "3"));
+  p.service.stop_background_worker();
+  for (int n = 0; n < 1000; ++n) ASSERT_TRUE(p.queue("3"));
+  EXPECT_EQ(
+      error_of(p.queue("4")),
+      "Initialization error: Failed to store event: Initialization error: Direct storage error: Storage "
+      "operation failed: Too many events wait in memory");
+  ASSERT_TRUE(database->execute_raw("DROP TRIGGER full"));
+  EXPECT_TRUE(p.queue("5"));
+  p.service.shutdown();
+  EXPECT_THAT(p.delivered(), SizeIs(3 + 1000 + 2));
 }
 
 }  // namespace

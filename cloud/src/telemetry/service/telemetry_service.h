@@ -1,7 +1,7 @@
 // The telemetry service: stores what its producer reports, and has a worker post it. What each operation does is
 // told in telemetry_trait.h.
 //
-//   an event --> ResiliencyStorage --> Worker --> ResiliencyManager --> TelemetrySender --> the server
+//   an event --> EventStore --> Worker --> ResiliencyManager --> TelemetrySender --> the server
 //
 // Once initialised it costs one thread and one connection to the database. Its destruction cuts off the request
 // under way and joins the worker; the rows stay.
@@ -19,10 +19,8 @@
 namespace talvo_sdk::telemetry {
 
 class AgentSlot;
-class ResiliencyManager;
-class ResiliencyStorage;
+class EventStore;
 class TelemetrySender;
-struct ResiliencyError;
 struct SendFailure;
 
 class TelemetryService final : public TelemetryTrait {
@@ -95,12 +93,7 @@ class TelemetryService final : public TelemetryTrait {
     std::string login_id;
   };
 
-  Result initialize_memory_storage();
-  Result initialize_sqlite_storage(const std::filesystem::path& directory, const std::string& table,
-                                   std::chrono::seconds max_event_age);
-  Expected<void, ResiliencyError> install(std::unique_ptr<ResiliencyStorage> store,
-                                          std::chrono::seconds max_event_age,
-                                          std::optional<std::filesystem::path> lock_file);
+  void start_storing(const TelemetryStorageConfig& place, std::chrono::seconds max_event_age);
   void stop_worker();
   bool run_pass(const std::stop_token& stop);
 
@@ -114,13 +107,12 @@ class TelemetryService final : public TelemetryTrait {
 
   Result set_target(const std::string& url, types::enums::Environment environment,
                     const std::optional<std::string>& instrumentation_key);
-  Result install_promoted_storage(const std::filesystem::path& directory);
 
   // Copies of what the mutexes guard, and their replacement.
   std::optional<ImmutableConfig> config() const;
   void set_config(std::optional<ImmutableConfig> config);
   std::optional<std::filesystem::path> config_directory() const;
-  std::shared_ptr<ResiliencyManager> manager() const;
+  std::shared_ptr<EventStore> store() const;
 
   Delivery& delivery_;
   const std::shared_ptr<const system_info::SystemInfo> system_info_;
@@ -131,9 +123,9 @@ class TelemetryService final : public TelemetryTrait {
   std::atomic<bool> initialized_ = false;
   std::atomic<bool> preflight_ = false;
 
-  // Held until a row is written, so that none goes into a store that has just been replaced.
+  // Held until a row is written, so that none goes into a store that has just been dropped.
   mutable std::mutex storage_mutex_;
-  std::shared_ptr<ResiliencyManager> manager_;
+  std::shared_ptr<EventStore> store_;
 
   // Held only to copy or to set what follows.
   mutable std::mutex mutex_;

@@ -2,7 +2,7 @@
 //
 // An event is accepted once it is stored; the service's worker then posts the events, oldest first. They survive
 // restarts and outages until they are delivered, refused for good or too old. One whose reply was never read
-// may arrive twice. A failure to store is logged and returned, and the next event tries again.
+// may arrive twice. What the database doesn't take waits in memory; when that is full, too, the event is refused.
 //
 // Any thread may call any operation. Only the two synchronous sends and `shutdown` wait for the network.
 #pragma once
@@ -37,7 +37,7 @@ struct TelemetryServiceConfig {
   std::optional<std::chrono::seconds> connect_timeout_secs;  // absent: 2 s
   std::optional<std::chrono::seconds> timeout_secs;          // for a whole request; absent: 5 s
   std::optional<std::string> user_agent;
-  std::optional<std::chrono::seconds> max_event_age;  // absent, and always in memory: 48 hours
+  std::optional<std::chrono::seconds> max_event_age;  // absent, and always without a directory: 48 hours
   HeaderProvider header_provider;                     // both may be empty
   RequestOverride request_override;
   bool needs_token = false;  // refused without a token, an event waits for one
@@ -55,7 +55,7 @@ class TelemetryTrait {
   // ---- Start and end. Those that stop the worker wait for it: hold no lock that the header provider or the
   // request override takes.
 
-  // Opens the store and starts the worker, which first posts what earlier runs have left.
+  // Starts the worker, which opens the database and first posts what earlier runs have left.
   virtual Result initialize(TelemetryServiceConfig config) = 0;
   virtual bool is_initialized() const = 0;
   // Queues an exit event and delivers for at most ten seconds. Then the service is as new. The SDK's own end
