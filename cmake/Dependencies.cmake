@@ -50,6 +50,6 @@ set_target_properties(aec3 PROPERTIES
 
 add_library(onnxruntime SHARED IMPORTED)
 set_target_properties(onnxruntime PROPERTIES
-  IMPORTED_LOCATION ${TALVO_DEPS}/usr/lib/libonnxruntime.so.1
-  IMPORTED_SONAME libonnxruntime.so.1
+  IMPORTED_LOCATION ${TALVO_DEPS}/usr/lib/libtalvo_onnxruntime.so.1
+  IMPORTED_SONAME libtalvo_onnxruntime.so.1
   INTERFACE_INCLUDE_DIRECTORIES ${TALVO_DEPS}/usr/include/onnxruntime)
