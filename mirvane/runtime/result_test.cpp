@@ -24,6 +24,13 @@ TEST(Result, HoldsAValueOrACodeAndNeverBoth) {
   EXPECT_THROW(failed.value(), std::bad_variant_access);
 }
 
+TEST(Result, GivesAwayTheValueOfATemporary) {
+  const std::string text(100, 'a');
+  std::string read;
+  for (const char letter : Result<std::string>(text).value()) read += letter;
+  EXPECT_EQ(read, text);
+}
+
 TEST(Exception, IsARuntimeErrorNamedAfterItsCode) {
   try {
     throw Exception(ErrorCode::MODEL_KEY_NOT_FOUND);

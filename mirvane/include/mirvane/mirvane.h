@@ -66,7 +66,7 @@ class Result {
   bool ok() const { return content_.index() == 0; }
   const T& value() const& { return std::get<0>(content_); }
   T& value() & { return std::get<0>(content_); }
-  T&& value() && { return std::get<0>(std::move(content_)); }
+  T value() && { return std::get<0>(std::move(content_)); }  // a reference would outlive its result
   ErrorCode error() const { return std::get<1>(content_); }
 
  private:
