@@ -82,7 +82,9 @@ void DefineAudioFrame(nb::module_& module) {
                            "output.\n\nThe sample rate and channel count are fixed for the whole session by "
                            "the AudioAttributes passed to create_audio_processor. samples is a non-owning "
                            "view; the data must remain valid for the duration of the call.")
-      .def(nb::init<ArrayArgument>(), nb::arg("samples"))
+      .def(nb::init<ArrayArgument>(), nb::arg("samples"),
+           "Take the samples from a NumPy array or any other buffer: floats in the range -1 to 1. Numbers of "
+           "another type are converted one by one and not scaled, so divide 16-bit integers by 32768 first.")
       .def_prop_ro("frame_count", &PyAudioFrame::FrameCount,
                    "Number of frames (samples per channel) available at samples.")
       .def_prop_ro("samples", &GetSamples,

@@ -15,7 +15,7 @@ namespace talvo::python {
 
 class PyAudioFrame {
  public:
-  using Array = nanobind::ndarray<float, nanobind::ndim<1>, nanobind::c_contig>;
+  using Array = nanobind::ndarray<const float, nanobind::ndim<1>, nanobind::c_contig>;
 
   explicit PyAudioFrame(Array array);
   PyAudioFrame(const AudioFrame& converted, std::size_t channels);

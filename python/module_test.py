@@ -125,6 +125,12 @@ class AudioFrames(unittest.TestCase):
             self.assertEqual(np.asarray(made)[1], seen)
         self.assertEqual(frame().samples.tolist(), [])
 
+    def test_takes_what_can_only_be_read(self):
+        stored = [np.frombuffer(np.array([1, -2], kind).tobytes(), kind) for kind in ('f', 'd', 'i2')]
+        for samples in [*stored, frame(1, -2).samples, frame(1, -2)]:
+            with self.subTest(samples):
+                self.assertEqual(talvo.AudioFrame(samples).samples.tolist(), [1, -2])
+
     def test_views_keep_the_samples(self):
         view = frame(*range(1000)).samples[997:]
         np.full(1000, -1, 'f')  # in the place of the array, if that were free
@@ -133,9 +139,7 @@ class AudioFrames(unittest.TestCase):
     def test_refuses_other_samples(self):
         with self.assertRaises(BufferError):
             memoryview(talvo.AudioFrame.__new__(talvo.AudioFrame))
-        read_only = np.zeros(2, 'f')
-        read_only.flags.writeable = False
-        for samples in [[0.5], array.array('d', [0.5]), read_only, np.zeros((2, 2), 'f'), None, OnAGraphicsCard()]:
+        for samples in [[0.5], array.array('d', [0.5]), np.zeros((2, 2), 'f'), None, OnAGraphicsCard()]:
             with self.subTest(samples), self.assertRaises(TypeError):
                 talvo.AudioFrame(samples)
 
