@@ -137,6 +137,9 @@ Server::Server() : impl_(std::make_unique<Impl>()) {
     services[service] = url();
   }
   std::ofstream(impl_->services_file) << services;
+  // The program that reads it may run as another user.
+  std::filesystem::permissions(impl_->directory.path(), std::filesystem::perms(0755));
+  std::filesystem::permissions(impl_->services_file, std::filesystem::perms(0644));
 }
 
 Server::~Server() = default;

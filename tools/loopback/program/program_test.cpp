@@ -7,12 +7,14 @@
 
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <string>
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
 
 #include "loopback/fetch.h"
+#include "support/another_user.h"
 
 namespace {
 
@@ -42,7 +44,11 @@ TEST_P(LoopbackProgram, ServesUntilItsStarterEndsIt) {
   const nlohmann::json where = nlohmann::json::parse(read_line(ends[0]));
   const std::filesystem::path services = where.at("services").get<std::string>();
   const std::string url = "http://127.0.0.1:" + std::to_string(where.at("port").get<int>());
-  EXPECT_EQ(nlohmann::json::parse(std::ifstream(services)).at("account"), url);
+  {
+    std::optional<support::AnotherUser> softphone;
+    if (support::AnotherUser::possible()) softphone.emplace();
+    EXPECT_EQ(nlohmann::json::parse(std::ifstream(services)).at("account"), url);
+  }
   EXPECT_EQ(loopback::fetch(url + "/v2/track", {.method = "POST", .body = "{}"}).status, 200);
   EXPECT_EQ(read_line(ends[0]), "/v2/track {}");
 
