@@ -8,6 +8,8 @@
 #include <bit>
 #include <utility>
 
+#include "thread/thread.h"
+
 namespace talvo {
 namespace {
 
@@ -21,13 +23,15 @@ pthread_t Handle(std::thread::id thread) {
 }  // namespace
 
 Thread::Thread(const std::string& name, std::function<void()> function)
-    : thread_([name, function = std::move(function)] {
-        if (!name.empty()) SetCurrentThreadName(name);
-        if (function) function();
-      }) {}
+    : thread_(platform::StartThread(
+          name, function ? std::move(function) : [] {})) {}
 
 Thread::~Thread() {
-  thread_.join();
+  if (pthread_equal(thread_, pthread_self())) {
+    pthread_detach(thread_);
+  } else {
+    pthread_join(thread_, nullptr);
+  }
 }
 
 std::int64_t GetCurrectThreadId() {

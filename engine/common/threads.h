@@ -1,6 +1,8 @@
 // Threads with names and priorities, as the system's tools show them.
 #pragma once
 
+#include <pthread.h>
+
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -9,7 +11,8 @@
 
 namespace talvo {
 
-// A thread that is joined when the object goes. It must not destroy itself.
+// A thread that is joined when the object goes, unless it is the thread itself that destroys it. Leaves the host's
+// signals to the host's threads.
 class Thread {
  public:
   Thread(const std::string& name, std::function<void()> function);
@@ -18,7 +21,7 @@ class Thread {
   Thread& operator=(const Thread&) = delete;
 
  private:
-  std::thread thread_;
+  const pthread_t thread_;
 };
 
 // The kernel's number of the calling thread.

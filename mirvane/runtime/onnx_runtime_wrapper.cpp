@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "runtime/log.h"
+#include "thread/thread.h"
 
 namespace talvo::nn::ONNXRuntimeWrapper {
 namespace {
@@ -24,6 +25,16 @@ void getSessionOptions_OpenVINO(Ort::SessionOptions& options, int threads) {
   LogInfo("ONNXRuntime OV EP - CPU Fallback: num_of_threads set as {}", threads);
 }
 
+// The runtime's own would take signals that are for the host.
+OrtCustomThreadHandle StartWorker(void*, OrtThreadWorkerFn work, void* argument) {
+  return reinterpret_cast<OrtCustomThreadHandle>(
+      platform::StartThread("TalvoOnnxTd", [work, argument] { work(argument); }));
+}
+
+void JoinWorker(OrtCustomThreadHandle thread) {
+  pthread_join(reinterpret_cast<pthread_t>(thread), nullptr);
+}
+
 }  // namespace
 
 // These two are never destroyed: a host's global variable may hold a model, and call it while the process ends.
@@ -40,7 +51,9 @@ const Ort::MemoryInfo& getMemoryInfo() {
 
 Ort::SessionOptions getSessionOptions(const std::string& provider, int threads) {
   Ort::SessionOptions options;
-  options.SetIntraOpNumThreads(threads);
+  options.SetIntraOpNumThreads(threads)
+      .SetCustomCreateThreadFn(StartWorker)
+      .SetCustomJoinThreadFn(JoinWorker);
   if (provider == "DIRECTML") {
     getSessionOptions_DirectML(options, threads);
   } else if (provider == "OPENVINO") {

@@ -3,10 +3,10 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include "ostrell/test_hooks.h"
+#include "thread/thread.h"
 
 namespace talvo::remote {
 namespace {
@@ -26,7 +26,7 @@ class Session final : public IAudioProcessor {
   void Open() {
     ReportState(ProcessorState::Connecting, "");
     ReportState(ProcessorState::Connected, "");
-    thread_ = std::thread([this] { Deliver(); });
+    thread_ = platform::StartThread("OstrellSession", [this] { Deliver(); });
   }
 
   // Waits for a report that is under way. False when the session is closed already.
@@ -37,7 +37,7 @@ class Session final : public IAudioProcessor {
       closed_ = true;
     }
     changed_.notify_one();
-    thread_.join();
+    pthread_join(thread_, nullptr);
     return true;
   }
 
@@ -92,7 +92,7 @@ class Session final : public IAudioProcessor {
   std::condition_variable changed_;
   std::deque<std::function<void()>> reports_;
   bool closed_ = false;
-  std::thread thread_;
+  pthread_t thread_;
 };
 
 // What the test hooks look at.

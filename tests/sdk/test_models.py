@@ -16,4 +16,4 @@ Path('damaged_pii/PII1.0.ONNX.hdf5').write_text('not a model')
 # All that a softphone brings along, in one folder.
 keypad_models('softphone')
 write('softphone/EOC1.0.ONNX.hdf5', end_of_call())
-write('softphone/OB-NC1.0.ONNX.hdf5', *noise_suppressor())
+write('softphone/OB-NC1.0.ONNX.hdf5', *noise_suppressor(), {'models': {'snc_model': {'model': {'num_threads': 2}}}})

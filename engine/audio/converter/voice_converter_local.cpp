@@ -10,7 +10,6 @@
 #include "catalogue/model_files.h"
 #include "common/log.h"
 #include "common/speaker_identity.h"
-#include "common/threads.h"
 
 namespace talvo {
 namespace {
@@ -162,18 +161,19 @@ bool VoiceConverterLocal::PopConverted(std::span<float> out) {
 void VoiceConverterLocal::StartWorker() {
   stopped_ = false;
   // The thread needs no memory but this.
-  worker_ = std::thread([this, block = std::vector<float>(block_size_)]() mutable { RunWorker(block); });
-  // Or, on a machine with no idle core, the model would run in the middle of the audio thread's call.
-  WakeWithoutPreempting(worker_.get_id());
+  worker_.emplace("TalvoVoiceTd",
+                  [this, block = std::vector<float>(block_size_)]() mutable { RunWorker(block); });
 }
 
 void VoiceConverterLocal::StopWorker() {
   stopped_ = true;
   block_ready_.Post();
-  if (worker_.joinable()) worker_.join();
+  worker_.reset();
 }
 
 void VoiceConverterLocal::RunWorker(std::vector<float>& block) {
+  // Or, on a machine with no idle core, the model would run in the middle of the audio thread's call.
+  WakeWithoutPreempting(std::this_thread::get_id());
   while (!stopped_) {
     block_ready_.Wait();
     while (!stopped_ && TakeBlock(block)) ConvertBlock(block);

@@ -15,10 +15,10 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <thread>
 #include <vector>
 
 #include "audio/converter/voice_converter.h"
+#include "common/threads.h"
 #include "metering/perf_monitor.h"
 #include "mirvane/mirvane.h"
 #include "samples/raw_reader.h"
@@ -78,7 +78,7 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   std::atomic<std::uint32_t> input_drops_ = 0;  // blocks that found no room
   std::uint32_t output_drops_ = 0;              // counted by the worker
   Semaphore block_ready_;
-  std::thread worker_;
+  std::optional<Thread> worker_;
 };
 
 }  // namespace talvo

@@ -1,11 +1,11 @@
 // The keys and values in here are those that the servers know.
 #include "audio/remote/remote_session.h"
 
-#include <thread>
 #include <utility>
 
 #include "audio/remote/remote_sdk_wrapper.h"
 #include "common/log.h"
+#include "thread/thread.h"
 
 namespace talvo {
 namespace {
@@ -127,7 +127,7 @@ RemoteSession::~RemoteSession() {
   };
   // The library waits for its callbacks, and this may be one of them.
   if (RemoteReports::OnReportingThread()) {
-    std::thread(close).detach();
+    pthread_detach(platform::StartThread("TalvoCloseTd", close));
   } else {
     close();
   }

@@ -97,9 +97,10 @@ void ConfigFetchService::FetchAsync(const std::string& settings_timestamp) try {
 }
 
 void ConfigFetchService::Shutdown() {
-  std::jthread thread;  // is stopped and joined as it ends, after the lock
+  std::unique_ptr<Thread> thread;  // is joined as it ends, after the lock
   const std::lock_guard lock(mutex_);
   on_fetched_ = nullptr;
+  stop_.request_stop();
   thread.swap(fetch_thread_);
 }
 
@@ -149,8 +150,8 @@ std::optional<AppConfigData> ConfigFetchService::CopyFor(const std::string& sett
 // ---- The download ----------------------------------------------------------------------------------------
 
 void ConfigFetchService::StartDownload(const std::string& url) {
-  // The assignment joins the thread before, which has done its work.
-  fetch_thread_ = std::jthread([this, url](const std::stop_token& stop) {
+  fetch_thread_.reset();  // joins the thread before, which has done its work
+  fetch_thread_ = std::make_unique<Thread>("TalvoConfigTd", [this, url, stop = stop_.get_token()] {
     Fetch(url, stop);
     const std::lock_guard lock(mutex_);
     running_ = false;

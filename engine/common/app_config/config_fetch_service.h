@@ -12,13 +12,14 @@
 
 #include <cstddef>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <thread>
 
 #include "common/app_config/app_config_data.h"
+#include "common/threads.h"
 
 namespace talvo {
 
@@ -66,7 +67,8 @@ class ConfigFetchService {
   std::string override_url_;
   std::string settings_timestamp_;
   bool running_ = false;  // once this is false, the thread needs the mutex no more
-  std::jthread fetch_thread_;
+  std::stop_source stop_;
+  std::unique_ptr<Thread> fetch_thread_;
 };
 
 }  // namespace talvo

@@ -3,11 +3,9 @@
 
 #include <condition_variable>
 #include <mutex>
-#include <optional>
 #include <utility>
 
 #include "common/log.h"
-#include "common/threads.h"
 #include "talvo/enum_names.h"
 
 namespace talvo {
@@ -32,7 +30,8 @@ struct EocEndOrchestrator::State {
 
 EocEndOrchestrator::EocEndOrchestrator(std::function<void(const QSIEocEvent&)> callback,
                                        std::chrono::milliseconds delay)
-    : state_(new State{std::move(callback), delay}), thread_([state = state_] { TimerLoop(*state); }) {}
+    : state_(new State{std::move(callback), delay}),
+      thread_(std::in_place, "TalvoQsiEndTd", [state = state_] { TimerLoop(*state); }) {}
 
 void EocEndOrchestrator::OnCandidate(QSIEocEvent event) {
   const std::lock_guard lock(state_->mutex_);
@@ -61,12 +60,10 @@ void EocEndOrchestrator::Shutdown() {
     state_->stop_ = true;
     state_->cv_.notify_one();
   }
-  if (thread_.get_id() == std::this_thread::get_id()) thread_.detach();
-  if (thread_.joinable()) thread_.join();
+  thread_.reset();
 }
 
 void EocEndOrchestrator::TimerLoop(State& state) {
-  SetCurrentThreadName("TalvoQsiEndTd");
   std::unique_lock lock(state.mutex_);
   while (!state.stop_) {
     if (!state.pending_) {

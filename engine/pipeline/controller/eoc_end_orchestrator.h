@@ -5,9 +5,10 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
-#include <thread>
 
+#include "common/threads.h"
 #include "pipeline/records/qsi_events.h"
 
 namespace talvo {
@@ -37,7 +38,7 @@ class EocEndOrchestrator {
   static void TimerLoop(State& state);
 
   const std::shared_ptr<State> state_;  // shared with the thread, which may outlive this object
-  std::thread thread_;
+  std::optional<Thread> thread_;
 };
 
 }  // namespace talvo

@@ -2,7 +2,6 @@
 #include "utils/tasks/runtime.h"
 
 #include <pthread.h>
-#include <signal.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -12,6 +11,7 @@
 #include <system_error>
 #include <utility>
 
+#include "thread/thread.h"
 #include "utils/tasks/exception_type.h"
 
 namespace talvo_sdk::tasks {
@@ -54,7 +54,6 @@ struct Runtime::Threads {
 struct Runtime::Thread {
   static thread_local const Thread* current;  // null on threads that are none of ours
 
-  static void* main(void* thread);
   void run();
 
   std::string name;
@@ -70,29 +69,6 @@ namespace {
 std::string next_name(const std::string& name) {
   static std::atomic<std::uint64_t> counter = 0;
   return name.ends_with('-') ? name + std::to_string(counter++) : name;
-}
-
-// The signals that a thread of ours leaves to the host's threads: all but those that tell of its own faults
-// and the profiler's.
-sigset_t foreign_signals() {
-  sigset_t signals;
-  sigfillset(&signals);
-  for (int own : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP, SIGSYS, SIGPROF})
-    sigdelset(&signals, own);
-  return signals;
-}
-
-// Returns 0 or the system's error.
-int start_thread(std::size_t stack_size, void* (*main)(void*), void* argument) {
-  const sigset_t blocked = foreign_signals();
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, stack_size);
-  pthread_attr_setsigmask_np(&attributes, &blocked);
-  pthread_t thread;
-  const int error = pthread_create(&thread, &attributes, main, argument);
-  pthread_attr_destroy(&attributes);
-  return error;
 }
 
 }  // namespace
@@ -152,16 +128,7 @@ void Runtime::Threads::leave() {
   if (before) pthread_join(*before, nullptr);
 }
 
-void* Runtime::Thread::main(void* argument) {
-  const std::unique_ptr<Thread> thread(static_cast<Thread*>(argument));
-  thread->run();
-  thread->threads->leave();
-  return nullptr;
-}
-
 void Runtime::Thread::run() {
-  const std::string short_name = name.substr(0, 15);
-  pthread_setname_np(pthread_self(), short_name.c_str());
   current = this;
 
   const RuntimeSettings& settings = threads->settings;
@@ -173,6 +140,7 @@ void Runtime::Thread::run() {
   }
   if (settings.on_thread_end) threads->guard([&] { settings.on_thread_end(name); });
   task->finish();
+  threads->leave();
 }
 
 Runtime::Runtime(RuntimeSettings settings) : threads_(std::make_shared<Threads>(std::move(settings))) {}
@@ -185,19 +153,20 @@ Runtime::~Runtime() {
 
 Task Runtime::start(std::function<void(const std::stop_token&)> function) {
   auto task = std::make_shared<Task::State>();
-  auto thread = std::make_unique<Thread>(Thread{{}, std::move(function), task, threads_});
+  const auto thread = std::make_shared<Thread>(Thread{{}, std::move(function), task, threads_});
   std::unique_lock lock(threads_->mutex);
   if (threads_->stop.stop_requested()) return {};
   thread->name = next_name(threads_->settings.thread_name);
-  const int error = start_thread(threads_->settings.stack_size, &Thread::main, thread.get());
-  if (error == 0) {
-    (void)thread.release();  // it deletes itself when it ends
-    ++threads_->running;
-    return Task(std::move(task));
+  try {
+    talvo::platform::StartThread(
+        thread->name, [thread] { thread->run(); }, threads_->settings.stack_size);
+  } catch (const std::system_error& error) {
+    lock.unlock();
+    threads_->warn("Runtime: No thread for a task: ", error.code().message());
+    return {};
   }
-  lock.unlock();
-  threads_->warn("Runtime: No thread for a task: ", std::generic_category().message(error));
-  return {};
+  ++threads_->running;
+  return Task(std::move(task));
 }
 
 void Runtime::request_stop() {
