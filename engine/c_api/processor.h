@@ -34,6 +34,7 @@ class Processor {
   explicit Processor(bool transcribes) : transcribes_(transcribes) {}
 
   static void End(Processor* processor) {
+    if (!processor->home_.IsThisOne()) return;
     // Outside callbacks, the last words of a call are delivered while the processor is deleted.
     if (!processor->transcribes_ || CallbackScope::Active()) processor->callbacks_.reset();
     EndOutsideCallbacks([processor] {
@@ -51,6 +52,7 @@ class Processor {
     };
   }
 
+  const HomeProcess home_;
   const bool transcribes_;
   Gate gate_;
   std::shared_ptr<void> callbacks_ = std::make_shared<char>();

@@ -8,8 +8,11 @@
 //   ...
 //   EndOutsideCallbacks([processor] { processor->Close(); });  // at once, or after the callback
 //
-// The process doesn't end before these objects.
+// The process doesn't end before these objects. But a forked child has copies of them, and none of their threads: to
+// end a copy would be to wait for these, or to free what they were using. So in a child the copies stay.
 #pragma once
+
+#include <unistd.h>
 
 #include <functional>
 #include <new>
@@ -29,6 +32,15 @@ class CallbackScope {
 
  private:
   static inline thread_local int depth = 0;
+};
+
+// A member of an object with threads, which remembers their process.
+class HomeProcess {
+ public:
+  bool IsThisOne() const { return getpid() == id_; }
+
+ private:
+  const pid_t id_ = getpid();
 };
 
 void EndAfterCallback(std::function<void()> end);

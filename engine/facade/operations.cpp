@@ -1,10 +1,10 @@
 // What a host can ask of the SDK.
+#include <cstdio>
 #include <exception>
 #include <utility>
 
 #include "audio/remote/remote_sdk_wrapper.h"
 #include "common/log.h"
-#include "facade/ending.h"
 #include "facade/sdk_impl.h"
 #include "facade/services/services.h"
 
@@ -33,6 +33,16 @@ FeedbackEventData Failed(const SdkResult&) {
   return {};
 }
 
+// What an operation returns in a forked child. Standard error has the reason too, since not every result has room
+// for it, and the log's thread is in the parent.
+template <typename Result>
+Result FailedAfterFork() {
+  constexpr const char* kReason = "The SDK was created in another process, before a fork";
+  std::fprintf(stderr, "%s\n", kReason);
+  if constexpr (requires { Result{SdkResult()}; }) return {BadRequest(kReason)};
+  return Result();
+}
+
 }  // namespace
 
 // Keeps the SDK alive, and its exceptions from the host. An operation that fails here or comes too late
@@ -40,6 +50,7 @@ FeedbackEventData Failed(const SdkResult&) {
 template <typename Body>
 auto SdkImpl::Call(const Body& body) noexcept {
   using Result = decltype(body());
+  if (!home_.IsThisOne()) return FailedAfterFork<Result>();
   try {
     if (const auto inside = gate_->Enter()) return body();
   } catch (const std::exception& error) {

@@ -51,17 +51,19 @@ class Processors::Closable {
         transcriber_(dynamic_cast<RawAudioQsiProcessor*>(processor.get())),
         processor_(std::move(processor)) {}
 
-  // It is still open only when there was no thread to close it on. A transcriber would then wait for the very
-  // callback that lets go of it, and so it stays.
+  // It is still open only in a forked child, and when there was no thread to close it on. A transcriber would then
+  // wait for the very callback that lets go of it, and so it stays.
   ~Closable() {
-    if (Transcribes() && CallbackScope::Active()) std::ignore = processor_.release();
+    if (!IsAtHome() || (Transcribes() && CallbackScope::Active())) std::ignore = processor_.release();
   }
   Closable(const Closable&) = delete;
   Closable& operator=(const Closable&) = delete;
 
+  bool IsAtHome() const { return home_.IsThisOne(); }
   bool Transcribes() const { return transcriber_ != nullptr; }
 
   AudioFrame ProcessFrame(const AudioFrame& frame) {
+    if (!IsAtHome()) return {};
     const std::lock_guard lock(mutex_);
     if (!processor_ || frame.frame_count > kLongestFrame) return {};
     const AudioFrame converted = processor_->ProcessFrame(frame);
@@ -93,6 +95,7 @@ class Processors::Closable {
   }
 
  private:
+  const HomeProcess home_;
   const std::size_t channels_;
   // The processor, if it is one; valid as long as processor_ is set.
   RawAudioQsiProcessor* const transcriber_;
@@ -111,6 +114,7 @@ class Processors::Handle final : public IAudioProcessor {
   // Callbacks end at once, except for the last words of a call where these can be waited for. They may still
   // bring frames to this object.
   ~Handle() override {
+    if (!processor_->IsAtHome()) return;
     if (!processor_->Transcribes() || CallbackScope::Active()) {
       owner_.reset();
       processor_->Abandon();

@@ -10,7 +10,6 @@
 #include "common/files.h"
 #include "common/log.h"
 #include "common/logs_directory.h"
-#include "facade/ending.h"
 #include "facade/services/services.h"
 #include "facade/telemetry.h"
 #include "mirvane/mirvane.h"
@@ -90,6 +89,7 @@ SdkImpl::~SdkImpl() = default;
 
 // Also called on the SDK thread and on threads of a processor, in host's callbacks.
 void SdkImpl::End(SdkImpl* sdk) {
+  if (!sdk->home_.IsThisOne()) return;
   sdk->RequestStop();
   EndOutsideCallbacks([sdk] {
     sdk->Stop();

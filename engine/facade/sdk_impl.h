@@ -19,6 +19,7 @@
 #include "common/threads.h"
 #include "common/timers.h"
 #include "facade/cloud_sdk_wrapper.h"
+#include "facade/ending.h"
 #include "facade/gate.h"
 #include "facade/next_event.h"
 #include "facade/process_share.h"
@@ -133,6 +134,7 @@ class SdkImpl final : public ITalvoAppSdk {
   void EndLostSession();
   void FlushRawUsage();  // on any thread
 
+  const HomeProcess home_;
   // In the order in which they start. They end in the opposite one.
   const AppInitParams params_;
   const std::shared_ptr<Gate> gate_ = std::make_shared<Gate>();

@@ -24,6 +24,9 @@
 // with a failure, and processors that still live return empty frames. Inside a callback the pointer goes at
 // once and the SDK when the callback has returned; the next SDK and the end of the program wait for that.
 //
+// In a forked child the parent's SDK fails at once in all that it is asked, and letting go of it does nothing.
+// The child may create its own, but it is better to fork first.
+//
 // Several SDKs may live in one process. They share one log, in the first one's directory, and the addresses
 // of the servers that convert sound, which each login and heartbeat sets for all. The log ends with the last
 // SDK; one that is created after that has none.

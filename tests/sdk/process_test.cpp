@@ -1,4 +1,4 @@
-// The SDK as a guest in its host's process: whose signals it leaves alone.
+// The SDK as a guest in its host's process: whose signals it leaves alone, and what a fork makes of it.
 #include <gtest/gtest.h>
 #include <pthread.h>
 #include <unistd.h>
@@ -60,6 +60,31 @@ TEST(Threads, HaveNamesAndLeaveTheHostItsSignals) {
     EXPECT_FALSE(blocked >> (SIGSEGV - 1) & 1) << name << ": a crash would leave no report";
   }
   EXPECT_GT(threads, 10);
+}
+
+// As in a program that becomes a daemon.
+TEST(AForkedChild, IsRefusedByTheSdkAndCanLetGoOfIt) {
+  Host host;
+  auto sdk = host.CreateSdk();
+  ASSERT_TRUE(sdk->ActivateApiKey("key").success);
+  auto voice = sdk->CreateAudioProcessor(Host::LocalProcessor());
+  ASSERT_TRUE(voice);
+  sdk->GetModelVersions();  // waits until the login's models have been looked at, or HDF5 may be in use
+
+  const auto child = [&] {
+    constexpr const char* kReason = "The SDK was created in another process, before a fork";
+    const std::vector<float> samples(160);
+    EXPECT_EQ(sdk->ActivateApiKey("key").message, kReason);
+    EXPECT_EQ(sdk->DeactivateUser().message, kReason);
+    EXPECT_EQ(sdk->CachedActivateUser().result.message, kReason);
+    EXPECT_EQ(sdk->CreateAudioProcessor(Host::LocalProcessor()), nullptr);
+    EXPECT_EQ(voice->ProcessFrame({samples.data(), samples.size()}).samples, nullptr);
+    voice.reset();
+    sdk.reset();
+    std::exit(testing::Test::HasFailure() ? 1 : 0);
+  };
+  EXPECT_EXIT(child(), testing::ExitedWithCode(0), "created in another process");
+  EXPECT_TRUE(sdk->DeactivateUser().success) << "the parent's SDK goes on";
 }
 
 }  // namespace

@@ -1,7 +1,10 @@
 // The machine's clock, and the waits that all clocks share.
 #include "utils/tasks/clock.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <new>
 
 namespace talvo_sdk::tasks {
 namespace {
@@ -23,6 +26,9 @@ class RealClock final : public Clock {
 Clock& Clock::real() {
   // Never destroyed: a host may end its process while our threads still wait.
   static Clock& clock = *new RealClock;
+  // In a forked child it would go on counting the parent's sleepers, and the first one to wake would wait for them.
+  [[maybe_unused]] static const int renewed =
+      pthread_atfork(nullptr, nullptr, [] { new (&clock) RealClock; });
   return clock;
 }
 

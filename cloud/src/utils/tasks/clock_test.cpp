@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <future>
+#include <thread>
 
 #include "support/manual_clock.h"
 
@@ -77,6 +79,24 @@ TEST_P(ClockTest, WaitsUntilTheConditionTheTimeOrAStop) {
   stop.request_stop();
   EXPECT_FALSE(stopped.get());
 }
+
+// What the parent's sleepers have left in the clock must not hold up a forked child's own. ThreadSanitizer lets no
+// such child start threads.
+#ifndef __SANITIZE_THREAD__
+TEST(RealClock, IsRenewedInAForkedChild) {
+  const auto sleep = [](const std::stop_token& stop) { Clock::real().sleep_for(1h, stop); };
+  const auto child = [&] {
+    for (int round = 0; round < 3; ++round) {
+      std::jthread sleeper(sleep);
+      std::this_thread::sleep_for(20ms);
+    }
+    std::_Exit(0);
+  };
+  const std::jthread sleepers[] = {std::jthread(sleep), std::jthread(sleep)};
+  std::this_thread::sleep_for(20ms);
+  EXPECT_EXIT(child(), testing::ExitedWithCode(0), "");
+}
+#endif
 
 }  // namespace
 }  // namespace talvo_sdk::tasks
