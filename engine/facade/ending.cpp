@@ -5,11 +5,10 @@
 #include <cstdlib>
 #include <exception>
 #include <future>
-#include <memory>
 #include <mutex>
-#include <utility>
 
 #include "common/log.h"
+#include "common/threads.h"
 #include "thread/thread.h"
 
 namespace talvo {
@@ -43,17 +42,16 @@ void AwaitEndsAtExit() {
 void EndAfterCallback(std::function<void()> end) {
   const std::lock_guard lock(mutex);
   try {
-    const auto ended = std::make_shared<std::promise<void>>();
-    std::shared_future<void> ends = ended->get_future().share();
-    auto run = [ended, previous = Ends(), end = std::move(end)]() mutable {
-      const CallbackScope not_to_be_waited_for;
-      previous.wait();
-      end();
-      end = nullptr;  // what it holds is part of the end
-      ended->set_value_at_thread_exit();
-    };
-    pthread_detach(platform::StartThread("TalvoEndTd", std::move(run)));
-    Ends() = std::move(ends);
+    const platform::HostSignalsBlocked inherited;
+    // A future keeps its function, which therefore lets go of everything by itself.
+    Ends() = std::async(std::launch::async, [previous = Ends(), end = std::move(end)]() mutable {
+               const CallbackScope not_to_be_waited_for;
+               SetCurrentThreadName("TalvoEndTd");
+               previous.wait();
+               previous = {};
+               end();
+               end = nullptr;
+             }).share();
     // Again for each object: the process destroys last what was made first, and these may use what is new.
     std::atexit(AwaitEndsAtExit);
   } catch (const std::exception& error) {

@@ -1,8 +1,6 @@
 // See thread.h.
 #include "thread/thread.h"
 
-#include <signal.h>
-
 #include <memory>
 #include <system_error>
 #include <utility>
@@ -47,6 +45,15 @@ pthread_t StartThread(std::string name, std::function<void()> function, std::siz
   if (error != 0) throw std::system_error(error, std::generic_category(), "no thread");
   (void)start.release();  // the thread deletes it
   return thread;
+}
+
+HostSignalsBlocked::HostSignalsBlocked() {
+  const sigset_t blocked = ForeignSignals();
+  pthread_sigmask(SIG_BLOCK, &blocked, &before_);
+}
+
+HostSignalsBlocked::~HostSignalsBlocked() {
+  pthread_sigmask(SIG_SETMASK, &before_, nullptr);
 }
 
 }  // namespace talvo::platform

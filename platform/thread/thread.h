@@ -3,6 +3,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <signal.h>
 
 #include <cstddef>
 #include <functional>
@@ -14,5 +15,17 @@ namespace talvo::platform {
 // name; without one it has that of its starter. A stack size of 0 leaves the choice to the system. Throws
 // std::system_error when the system has no thread left.
 pthread_t StartThread(std::string name, std::function<void()> function, std::size_t stack_size = 0);
+
+// For threads that only a library can start: they inherit what the calling thread blocks while this lives.
+class HostSignalsBlocked {
+ public:
+  HostSignalsBlocked();
+  ~HostSignalsBlocked();
+  HostSignalsBlocked(const HostSignalsBlocked&) = delete;
+  HostSignalsBlocked& operator=(const HostSignalsBlocked&) = delete;
+
+ private:
+  sigset_t before_;
+};
 
 }  // namespace talvo::platform
