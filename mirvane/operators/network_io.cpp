@@ -2,7 +2,10 @@
 #include "operators/network_io.h"
 
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
+
+#include <fmt/ranges.h>
 
 namespace talvo::nn {
 namespace {
@@ -21,6 +24,12 @@ std::size_t CountValues(std::span<const std::int64_t> shape) {
   return static_cast<std::size_t>(count);
 }
 
+void RequireWholeBlock(std::span<const std::int64_t> shape, const PoolMatXf& block) {
+  if (CountValues(shape) == block.data.size()) return;
+  throw std::runtime_error(fmt::format("the network's input of shape [{}] doesn't take a block of {} values",
+                                       fmt::join(shape, ", "), block.data.size()));
+}
+
 PoolMatXf ToMatrix(AllocationPool& pool, std::span<const std::int64_t> shape, std::span<const float> values) {
   if (shape.empty()) throw std::runtime_error("the result of the network has no dimension");
   if (shape.size() > 2) shape = shape.subspan(1);
@@ -29,6 +38,13 @@ PoolMatXf ToMatrix(AllocationPool& pool, std::span<const std::int64_t> shape, st
   if (cols > 0 && rows > values.size() / cols)
     throw std::runtime_error("the result of the network has too few values");
   return {rows, cols, pool.take(values.first(rows * cols))};
+}
+
+bool AllFinite(std::span<const float> state) {
+  // Counted to the end, so that the compiler can look at several at once.
+  int others = 0;
+  for (const float value : state) others += std::isfinite(value) ? 0 : 1;
+  return others == 0;
 }
 
 void TrimStart(PoolMatXf& result, std::int32_t& total_trims) {

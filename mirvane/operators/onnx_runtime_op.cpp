@@ -140,6 +140,10 @@ Ort::Value& OnnxRuntimeOp::Input(const State& state) {
   return inputs_[inputs_.size() - states_.size() + place];
 }
 
+std::span<float> OnnxRuntimeOp::ValuesOf(const State& state) {
+  return {Input(state).GetTensorMutableData<float>(), state.initial_values.size()};
+}
+
 void OnnxRuntimeOp::initializeStates() {
   const std::string text = session_.getCustomMetadataValue("state_init_value");
   if (text.empty()) return;
@@ -166,14 +170,14 @@ void OnnxRuntimeOp::initializeStates() {
 
 void OnnxRuntimeOp::resetStates() {
   for (const State& state : states_)
-    if (!state.is_integer)
-      std::ranges::copy(state.initial_values, Input(state).GetTensorMutableData<float>());
+    if (!state.is_integer) std::ranges::copy(state.initial_values, ValuesOf(state).begin());
   total_trims_ = initial_total_trims_;
 }
 
 PoolMatXf OnnxRuntimeOp::forward(InferenceContext& ctx, const PoolMatXf& input) {
   if (dynamic_rows_) main_input_shape_[0] = static_cast<std::int64_t>(input.rows);
   if (dynamic_cols_) main_input_shape_[1] = static_cast<std::int64_t>(input.cols);
+  RequireWholeBlock(main_input_shape_, input);
   length_value_ = main_input_shape_.size() > 1 ? main_input_shape_[1] : static_cast<std::int64_t>(input.cols);
   sample_rate_value_ = static_cast<std::int64_t>(ctx.output_sample_rate);
   inputs_[0] = FloatTensor(input.data, main_input_shape_);
@@ -192,18 +196,30 @@ PoolMatXf OnnxRuntimeOp::forward(InferenceContext& ctx, const PoolMatXf& input) 
 void OnnxRuntimeOp::UpdateStates() {
   for (const State& state : states_) {
     if (state.is_integer) continue;
-    Ort::Value& output = outputs_[state.output_index];
-    if (state.swaps) {
-      std::swap(Input(state), output);
-      continue;
-    }
-    const Ort::TensorTypeAndShapeInfo info = output.GetTensorTypeAndShapeInfo();
-    if (info.GetElementType() != ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT) continue;
-    const std::size_t count = state.initial_values.size();
-    if (info.GetElementCount() < count)
-      throw std::runtime_error("a network's state came back with too few values");
-    std::copy_n(output.GetTensorData<float>(), count, Input(state).GetTensorMutableData<float>());
+    TakeBack(state);
+    if (!AllFinite(ValuesOf(state))) std::ranges::copy(state.initial_values, ValuesOf(state).begin());
   }
+}
+
+// Most states are never copied. Each has two tensors, made once, and what the network has written into one is
+// what it reads next:
+//
+//              inputs_                          outputs_
+//   block 1    x, h: tensor A  --> network -->  y, h_out: tensor B
+//                          \______ swap ______________/
+//   block 2    x, h: tensor B  --> network -->  y, h_out: tensor A
+void OnnxRuntimeOp::TakeBack(const State& state) {
+  Ort::Value& output = outputs_[state.output_index];
+  if (state.swaps) {
+    std::swap(Input(state), output);
+    return;
+  }
+  const Ort::TensorTypeAndShapeInfo info = output.GetTensorTypeAndShapeInfo();
+  if (info.GetElementType() != ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT) return;
+  const std::span<float> values = ValuesOf(state);
+  if (info.GetElementCount() < values.size())
+    throw std::runtime_error("a network's state came back with too few values");
+  std::copy_n(output.GetTensorData<float>(), values.size(), values.begin());
 }
 
 }  // namespace talvo::nn

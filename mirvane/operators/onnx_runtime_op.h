@@ -13,6 +13,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -45,7 +46,9 @@ class OnnxRuntimeOp : public Op {
   void BindInputs(const char* main_input, const std::vector<const char*>& lengths);
   void BindOutputs();
   Ort::Value& Input(const State& state);
+  std::span<float> ValuesOf(const State& state);
   void UpdateStates();
+  void TakeBack(const State& state);
 
   OnnxSession session_;
   std::int32_t total_trims_ = 0;

@@ -72,8 +72,7 @@ void OpenVINORuntimeOp::resetStates() {
 PoolMatXf OpenVINORuntimeOp::forward(InferenceContext& ctx, const PoolMatXf& input) {
   if (!main_input_shape_.empty() && main_input_shape_.back() == 0)
     main_input_shape_.back() = static_cast<std::int64_t>(input.cols);
-  if (input.data.size() < CountValues(main_input_shape_))
-    throw std::runtime_error("the block is shorter than the input of the network");
+  RequireWholeBlock(main_input_shape_, input);
   network_->SetInput("input", {"f32", main_input_shape_, input.data.data()});
   const std::vector<float>& embedding = ctx.speaker_embedding;
   if (has_speaker_embedding_ && !embedding.empty())
@@ -106,6 +105,7 @@ void OpenVINORuntimeOp::UpdateState(State& state) {
   if (values.size() < state.values.size())
     throw std::runtime_error("a state of the network came back with too few values");
   std::copy_n(values.begin(), state.values.size(), state.values.begin());
+  if (!AllFinite(state.values)) std::ranges::fill(state.values, 0.0f);
 }
 
 }  // namespace talvo::nn

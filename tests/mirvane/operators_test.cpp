@@ -43,6 +43,7 @@ TEST(Operators, TurnBlocksIntoResults) {
       {"networks.hdf5", "exchanged_states", {{1, 2, 3}, {8, 9, 10}, {1, 2, 3}}},
       {"networks.hdf5", "constant_state", {{1, 2, 3}, {8, 9, 10}, {8, 9, 10}}},
       {"networks.hdf5", "growing_state", {{1, 2, 3}, {8, 9, 10}, {15, 16, 17}}},
+      {"networks.hdf5", "overflowing_state", {{8, 9, 10}, {8, 9, 10}}},
       {"networks.hdf5", "rate_and_length", {{1004, 1005, 1006}}},
       {"networks.hdf5", "integer_state", {{1, 2, 3}, {1, 2, 3}}},
       {"networks.hdf5", "batch", {{1, 1, 2, 2, 3, 3}}},
@@ -69,9 +70,10 @@ TEST(Operators, ReportResultsThatDontFitAndKeepTheBlock) {
       {"structure.hdf5", "unequal_sum"},     {"structure.hdf5", "unequal_rows"},
       {"structure.hdf5", "unequal_columns"}, {"structure.hdf5", "empty_sequence"},
       {"networks.hdf5", "scalar"},           {"networks.hdf5", "integers"},
-      {"networks.hdf5", "shrinking_state"},  {"openvino.hdf5", "longer"},
-      {"openvino.hdf5", "one_dimension"},    {"openvino.hdf5", "half_state"},
-      {"shared.hdf5", "nameless"},
+      {"networks.hdf5", "shrinking_state"},  {"networks.hdf5", "short_input"},
+      {"networks.hdf5", "channels"},         {"openvino.hdf5", "longer"},
+      {"openvino.hdf5", "shorter"},          {"openvino.hdf5", "one_dimension"},
+      {"openvino.hdf5", "half_state"},       {"shared.hdf5", "nameless"},
   };
   for (const auto& [file, key] : cases) {
     Block block{1, 2, 3};
