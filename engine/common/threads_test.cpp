@@ -1,17 +1,15 @@
-// Named threads, unique names, and lines held back from the log.
+// Named threads and unique names.
 #include "common/threads.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "common/rate_limiter.h"
 #include "common/uuid.h"
 
 namespace talvo {
 namespace {
 
-using namespace std::chrono_literals;
 using testing::MatchesRegex;
 
 TEST(Thread, HasItsNameAndIsJoined) {
@@ -42,16 +40,6 @@ TEST(Uuid, IsRandomOfVersion4) {
   EXPECT_THAT(uuid_v4(), MatchesRegex(four + four + "-" + four + "-4" + hex + hex + hex + "-[89ab]" + hex +
                                       hex + hex + "-" + four + four + four));
   EXPECT_NE(uuid_v4(), uuid_v4());
-}
-
-TEST(RateLimiter, CountsWhatItHoldsBack) {
-  RateLimiter limiter(2000);
-  const auto start = RateLimiter::Clock::now();
-  EXPECT_EQ(limiter.Check(start), 0);
-  EXPECT_EQ(limiter.Check(start + 500ms), -1);
-  EXPECT_EQ(limiter.Check(start + 1999ms), -1);
-  EXPECT_EQ(limiter.Check(start + 2000ms), 2);
-  EXPECT_EQ(limiter.Check(start + 4000ms), 0);
 }
 
 }  // namespace

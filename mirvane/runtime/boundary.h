@@ -4,6 +4,9 @@
 //   Result<void> VoiceConverter::ProcessSamples(std::vector<float>& samples) {
 //     return AtBoundary("ProcessSamples", [&]() -> Result<void> { ... });
 //   }
+//
+// An operation that runs for every block of sound has a limiter, so that one which always fails doesn't fill the
+// log.
 #pragma once
 
 #include <exception>
@@ -11,6 +14,7 @@
 #include <type_traits>
 
 #include "mirvane/mirvane.h"
+#include "rate_limiter/rate_limiter.h"
 #include "runtime/log.h"
 
 namespace talvo::nn {
@@ -20,17 +24,23 @@ enum class CodeInLog { kNo, kYes };
 
 template <typename Operation>
 std::invoke_result_t<Operation> AtBoundary(std::string_view name, Operation&& operation,
-                                           CodeInLog code_in_log = CodeInLog::kNo) {
+                                           CodeInLog code_in_log = CodeInLog::kNo,
+                                           platform::RateLimiter* limiter = nullptr) {
   const std::string_view code = code_in_log == CodeInLog::kYes ? " [INTERNAL_ERROR]" : "";
+  const auto may_log = [&] {
+    const int skipped = limiter ? limiter->Check() : 0;
+    if (skipped > 0) LogError("{} failed {} times more", name, skipped);
+    return skipped >= 0;
+  };
   try {
     return operation();
   } catch (const Exception& error) {
-    LogError("{} failed: {}", name, error.what());
+    if (may_log()) LogError("{} failed: {}", name, error.what());
     return error.code();
   } catch (const std::exception& error) {
-    LogError("{} failed (unexpected): {}{}", name, error.what(), code);
+    if (may_log()) LogError("{} failed (unexpected): {}{}", name, error.what(), code);
   } catch (...) {
-    LogError("{} failed (unknown error){}", name, code);
+    if (may_log()) LogError("{} failed (unknown error){}", name, code);
   }
   return ErrorCode::INTERNAL_ERROR;
 }

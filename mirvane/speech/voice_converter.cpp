@@ -11,6 +11,9 @@
 namespace talvo::nn {
 namespace {
 
+// A model that fails once mostly fails for every block.
+constexpr std::int64_t kBetweenFailuresMs = 60'000;
+
 class MirvaneVoiceConverter : public IVoiceConverter, public MirvaneBase {
  public:
   Result<void> LoadUnifiedModel(const std::string& path, const std::string& modelKey) override {
@@ -25,7 +28,8 @@ class MirvaneVoiceConverter : public IVoiceConverter, public MirvaneBase {
   Result<std::uint32_t> GetInputFrequency() override { return MirvaneBase::GetInputFrequency(); }
 
   Result<void> ProcessSamples(std::vector<float>& samples) override {
-    return AtBoundary("ProcessSamples", [&] { return Convert(samples); });
+    return AtBoundary(
+        "ProcessSamples", [&] { return Convert(samples); }, CodeInLog::kNo, &failures_);
   }
 
   Result<void> SetMaxBufferSize(std::uint16_t size) override {
@@ -40,6 +44,7 @@ class MirvaneVoiceConverter : public IVoiceConverter, public MirvaneBase {
 
  private:
   void loadModelSpecificData(const H5Id<&H5Gclose>& group) override {
+    failures_ = platform::RateLimiter(kBetweenFailuresMs);
     const auto input_rate = static_cast<std::uint32_t>(loadInt64(group.id, "in_fs"));
     setInputFrequency(input_rate);
     context().input_sample_rate = input_rate;
@@ -78,6 +83,7 @@ class MirvaneVoiceConverter : public IVoiceConverter, public MirvaneBase {
   std::uint16_t _maxBufferSize = 800;
   std::uint32_t _outputFrequency = 0;
   std::uint32_t _lookAhead = 0;
+  platform::RateLimiter failures_{kBetweenFailuresMs};
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 // Converting sound block by block.
+#include <algorithm>
 #include <memory>
 
 #include <gmock/gmock.h>
@@ -52,6 +53,17 @@ TEST(VoiceConverter, KeepsTheBlockWhenThereIsNothingToConvertItWith) {
   ASSERT_TRUE(voice->LoadUnifiedModel(TestModel("no_models.hdf5"), "a").ok());
   EXPECT_EQ(voice->ProcessSamples(block).error(), ErrorCode::INTERNAL_ERROR);
   EXPECT_THAT(block, testing::ElementsAre(1, 2, 3));
+}
+
+TEST(VoiceConverter, TellsOnceWhyItFailsForEveryBlock) {
+  const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+  ASSERT_TRUE(voice->LoadUnifiedModel(TestModel("networks.hdf5"), "short_input").ok());
+  std::vector<float> block(3);
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 100; ++i) EXPECT_FALSE(voice->ProcessSamples(block).ok());
+  const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(log, testing::HasSubstr("input of shape [1, 2] doesn't take a block of 3 values"));
+  EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
 
 }  // namespace

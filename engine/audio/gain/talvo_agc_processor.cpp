@@ -9,7 +9,7 @@
 
 #include "audio/gain/levels.h"
 #include "common/log.h"
-#include "common/rate_limiter.h"
+#include "rate_limiter/rate_limiter.h"
 #include "samples/audio_utils.h"
 
 namespace talvo {
@@ -54,7 +54,7 @@ class RareLine {
  private:
   const spdlog::level::level_enum level_;
   std::mutex mutex_;
-  RateLimiter limiter_;
+  platform::RateLimiter limiter_;
 };
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <utility>
 
-namespace talvo {
+namespace talvo::platform {
 
 class RateLimiter {
  public:
@@ -36,4 +36,4 @@ class RateLimiter {
   std::int32_t suppressed_ = 0;
 };
 
-}  // namespace talvo
+}  // namespace talvo::platform
