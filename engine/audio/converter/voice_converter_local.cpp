@@ -2,6 +2,7 @@
 #include "audio/converter/voice_converter_local.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
@@ -16,9 +17,12 @@ namespace {
 
 constexpr const char* kBlockLengthKey = "BufferSizeMilliSeconds";
 
-// How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
-// time for all later blocks. With frames shorter than this there would be many gaps before it has enough.
-constexpr int kShortestGapMs = 10;
+// How much sound waits at least before and after the conversion. A busy machine may keep the model or the host from
+// running for almost so long, and what is said meanwhile must find room.
+constexpr int kRingMs = 500;
+
+// A model that fails once mostly fails for every block.
+constexpr int kBetweenFailuresMs = 60'000;
 
 // The block length that a model file asks for, or 0.
 int BlockMilliseconds(const std::string& file) {
@@ -43,6 +47,13 @@ int ValueOrZero(const nn::Result<T>& result) {
 
 std::size_t Samples(int ms, int rate) {
   return static_cast<std::size_t>(std::max(0, AudioUtils::MsToSamples(ms, rate)));
+}
+
+// A sample that is no finite number would spread to all that is computed from it: in the model, and in what the host
+// does with the sound.
+void SilenceWrongSamples(std::span<float> samples) {
+  std::ranges::replace_if(
+      samples, [](float sample) { return !std::isfinite(sample); }, 0.0F);
 }
 
 }  // namespace
@@ -75,14 +86,15 @@ void VoiceConverterLocal::LoadUnifiedModel(const ModelLoadConfig& config) {
   const int in_rate = ValueOrZero(model_->GetInputFrequency());
   const int out_rate = ValueOrZero(model_->GetOutputFrequency());
   block_size_ = Samples(block_ms, in_rate);
-  input_.Reallocate(Samples(kConverterRingMs, in_rate));
-  output_.Reallocate(Samples(kConverterRingMs, out_rate));
+  input_.Reallocate(Samples(kRingMs, in_rate));
+  output_.Restart(kRingMs, out_rate);
   // No sound would ever come out of such a model.
   if (block_size_ == 0 || block_size_ > input_.Free() || out_rate == 0)
     throw nn::Exception(nn::ErrorCode::INVALID_METADATA);
   SetLongestBlock(block_size_);
   monitor_.Configure(block_ms);
   raw_reader_.emplace(in_rate, out_rate);
+  original_.emplace(in_rate, out_rate);
   in_rate_ = in_rate;
   out_rate_ = out_rate;
   StartWorker();
@@ -113,8 +125,6 @@ void VoiceConverterLocal::LoadModel(const ModelLoadConfig::ModelConfig& config, 
 
 void VoiceConverterLocal::UnloadModel() {
   StopWorker();
-  input_.Reset();
-  output_.Reset();
   in_rate_ = out_rate_ = 0;
   if (const nn::Result<void> result = model_->UnloadModel(); !result.ok())
     Log().error("VoiceConverterLocal::UnloadModel failed: {}", nn::to_string(result.error()));
@@ -143,26 +153,20 @@ void VoiceConverterLocal::ProcessSamples(bool synth_enabled, std::span<const flo
 
 bool VoiceConverterLocal::GetProcessedSamples(bool synth_enabled, std::span<float> out) {
   if (stopped_) return false;
-  if (synth_enabled) return PopConverted(out);
+  if (synth_enabled) return output_.Pop(out);
+  output_.Drop();
   const std::lock_guard lock(input_reader_mutex_);
   return raw_reader_->Read(input_, out);
-}
-
-bool VoiceConverterLocal::PopConverted(std::span<float> out) {
-  const bool in_gap = out.size() <= gap_left_;
-  const bool ready = !in_gap && output_.Pop(out);
-  if (!in_gap) gap_left_ = ready ? 0 : Samples(kShortestGapMs, out_rate_);
-  gap_left_ -= std::min(gap_left_, out.size());
-  return ready;
 }
 
 // ---- The worker ------------------------------------------------------------------------------------------
 
 void VoiceConverterLocal::StartWorker() {
   stopped_ = false;
-  // The thread needs no memory but this.
-  worker_.emplace("TalvoVoiceTd",
-                  [this, block = std::vector<float>(block_size_)]() mutable { RunWorker(block); });
+  failures_ = platform::RateLimiter(kBetweenFailuresMs);
+  // The thread needs no memory but this. Rounding may make the original longer by one sample.
+  std::vector<float> block(std::max(block_size_, original_->Reserve(2 * block_size_)));
+  worker_.emplace("TalvoVoiceTd", [this, block = std::move(block)]() mutable { RunWorker(block); });
 }
 
 void VoiceConverterLocal::StopWorker() {
@@ -189,15 +193,34 @@ bool VoiceConverterLocal::TakeBlock(std::vector<float>& block) {
 }
 
 void VoiceConverterLocal::ConvertBlock(std::vector<float>& block) {
+  SilenceWrongSamples(block);
   nn::Result<void> result;
   {
     const PerfMonitor::Snapshot timing(monitor_);
     result = model_->ProcessSamples(block);
   }
-  if (!result.ok())
-    Log().error("VoiceConverterLocal::RunNNThread: {} ProcessSamples failed err = {}", GetEnumName(device_),
-                nn::to_string(result.error()));
+  if (!result.ok()) {
+    LogFailure(result.error());
+    ReplaceByOriginal(block);
+  }
+  SilenceWrongSamples(block);
   if (!output_.Push(block)) ++output_drops_;
+}
+
+void VoiceConverterLocal::LogFailure(nn::ErrorCode error) {
+  const int skipped = failures_.Check();
+  if (skipped < 0) return;
+  Log().error("VoiceConverterLocal::RunNNThread: {} ProcessSamples failed err = {}", GetEnumName(device_),
+              nn::to_string(error));
+  if (skipped > 0)
+    Log().error("VoiceConverterLocal::RunNNThread: {} {} similar lines skipped", GetEnumName(device_),
+                skipped);
+}
+
+// The model has left the block as it was, at the rate at which it came in.
+void VoiceConverterLocal::ReplaceByOriginal(std::vector<float>& block) {
+  const std::span<const float> original = original_->Convert(block);
+  if (original.data() != block.data()) block.assign(original.begin(), original.end());
 }
 
 }  // namespace talvo

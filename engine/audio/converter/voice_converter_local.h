@@ -5,10 +5,10 @@
 // the second. Sound therefore comes out a block and the model's computing time after it went in. With
 // conversion switched off the audio thread reads its own samples back.
 //
-// When one side has stalled, sound piles up in the rings, and is so much later for the rest of the call. None of
-// it is skipped, for that would cut speech: the rings' size bounds the delay.
+// When one side has stalled, sound piles up in the rings and comes out so much later. It catches up in the
+// next pauses; converted_sound.h tells how.
 //
-// A pushed block longer than kConverterRingMs may never fit, and then is always dropped.
+// A pushed block longer than half a second may never fit, and then is always dropped.
 #pragma once
 
 #include <atomic>
@@ -17,10 +17,13 @@
 #include <optional>
 #include <vector>
 
+#include "audio/converter/converted_sound.h"
 #include "audio/converter/voice_converter.h"
 #include "common/threads.h"
 #include "metering/perf_monitor.h"
 #include "mirvane/mirvane.h"
+#include "rate_limiter/rate_limiter.h"
+#include "samples/rate_converter.h"
 #include "samples/raw_reader.h"
 #include "samples/semaphore.h"
 
@@ -51,12 +54,13 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
  private:
   void LoadModel(const ModelLoadConfig::ModelConfig& config, int block_ms);
   void SetLongestBlock(std::size_t size);
-  bool PopConverted(std::span<float> out);
   void StartWorker();
   void StopWorker();
   void RunWorker(std::vector<float>& block);
   bool TakeBlock(std::vector<float>& block);
   void ConvertBlock(std::vector<float>& block);
+  void LogFailure(nn::ErrorCode error);
+  void ReplaceByOriginal(std::vector<float>& block);
 
   const DeviceType device_;
   const std::unique_ptr<nn::IVoiceConverter> model_;
@@ -65,9 +69,7 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
   int out_rate_ = 0;
   std::size_t block_size_ = 0;  // what the model gets at once
   SPSCRingBuffer<float> input_;
-  SPSCRingBuffer<float> output_;
-  // Samples that are still to stay away since `output_` ran dry.
-  std::size_t gap_left_ = 0;
+  ConvertedSound output_;
   std::optional<RawReader> raw_reader_;  // there while the worker runs
   // The worker reads the input while conversion is on, the audio thread while it is off. During the change
   // both may try.
@@ -76,7 +78,10 @@ class VoiceConverterLocal final : public IVoiceConverterBase {
 
   std::atomic<bool> stopped_ = true;
   std::atomic<std::uint32_t> input_drops_ = 0;  // blocks that found no room
-  std::uint32_t output_drops_ = 0;              // counted by the worker
+  // The worker's.
+  std::uint32_t output_drops_ = 0;
+  platform::RateLimiter failures_{0};
+  std::optional<RateConverter> original_;  // for blocks that the model can't convert
   Semaphore block_ready_;
   std::optional<Thread> worker_;
 };

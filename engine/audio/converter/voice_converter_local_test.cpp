@@ -6,9 +6,15 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cmath>
+#include <limits>
+#include <mutex>
+#include <random>
 
 #include "catalogue/model_config.h"
+#include "common/strings.h"
 #include "models/test_models.h"
+#include "support/engine_log.h"
 #include "support/event.h"
 #include "support/one_core.h"
 #include "support/received.h"
@@ -17,6 +23,7 @@ namespace talvo {
 namespace {
 
 using ::testing::Each;
+using ::testing::ElementsAre;
 
 struct FakeModel final : nn::IVoiceConverter {
   nn::Result<void> LoadUnifiedModel(const std::string& path, const std::string& key) override {
@@ -36,6 +43,7 @@ struct FakeModel final : nn::IVoiceConverter {
     if (samples.size() > longest) return nn::ErrorCode::INVALID_ARGUMENT;
     for (float& sample : samples) sample *= 0.5F;
     samples.resize(samples.size() * out_rate / in_rate, samples.front());
+    if (after_block) after_block(samples);
     return {};
   }
   nn::Result<void> SetMaxBufferSize(std::uint16_t size) override {
@@ -49,6 +57,7 @@ struct FakeModel final : nn::IVoiceConverter {
   std::uint32_t in_rate = 16000, out_rate = 16000;
   std::size_t longest = 800;
   std::function<void()> before_block;
+  std::function<void(std::vector<float>&)> after_block;
   // Of the last load.
   std::optional<int> speaker_id;
   std::optional<nn::LoadModelOptions> load_options;
@@ -199,6 +208,81 @@ TEST_F(VoiceConverterLocalTest, LosesNoSampleAfterStalls) {
   converter.UnloadModel();
 }
 
+// Noise: words of 700 ms, much softer pauses of 300 ms.
+std::vector<float> Talk(std::size_t seconds, std::size_t rate) {
+  std::minstd_rand random;
+  std::uniform_real_distribution<float> loudness(0.2F, 0.6F);
+  std::vector<float> talk(seconds * rate);
+  for (std::size_t i = 0; i < talk.size(); ++i)
+    talk[i] =
+        loudness(random) * (random() % 2 == 0 ? 1.0F : -1.0F) * (i % rate < rate * 7 / 10 ? 1.0F : 0.02F);
+  return talk;
+}
+
+bool IsSpoken(float sample) {
+  return std::abs(sample) > 0.05F;
+}
+
+TEST_F(VoiceConverterLocalTest, CatchesUpInPausesAfterAStallAndLosesNoWord) {
+  constexpr std::size_t kStall = 20, kFiveSeconds = 250;  // frames of 20 ms
+  // A host that has its frames in bursts needs so much more sound ready.
+  const struct {
+    std::uint32_t rate;
+    std::size_t burst;
+  } cases[] = {{16000, 1}, {48000, 1}, {16000, 3}};
+  for (const auto& [rate, burst] : cases) {
+    SCOPED_TRACE(testing::Message() << rate << " Hz, bursts of " << burst);
+    std::mutex model_runs;
+    support::Received<int> blocks;
+    model.before_block = [&] {
+      blocks.Add(0);
+      const std::lock_guard lock(model_runs);
+    };
+    model.in_rate = model.out_rate = rate;
+    Load(20);
+    const std::size_t frame_length = rate / 50;
+    const std::vector<float> talk = Talk(8, rate);
+    std::vector<float> heard, frame(frame_length);
+    std::size_t pushed = 0, gaps = 0;
+    const auto process_frame = [&] {
+      converter.ProcessSamples(true, std::span(talk).subspan(pushed++ * frame_length, frame_length));
+      const bool ready = converter.GetProcessedSamples(true, frame);
+      if (ready) heard.insert(heard.end(), frame.begin(), frame.end());
+      if (!ready) ++gaps;
+    };
+    const auto run = [&](std::size_t until) {
+      while (pushed < until) {
+        for (std::size_t i = 0; i < burst; ++i) process_frame();
+        blocks.Await(pushed);  // the last one may still be under way
+      }
+    };
+    run(10);
+    {
+      const std::lock_guard stall(model_runs);
+      for (std::size_t i = 0; i < kStall; ++i) process_frame();
+    }
+    blocks.Await(pushed);
+    gaps = 0;
+    run(pushed + kFiveSeconds);  // until a word
+    converter.UnloadModel();
+    EXPECT_EQ(gaps, 0U);
+
+    // The delay of the last sample that was heard of a word.
+    std::vector<std::size_t> times;
+    std::vector<float> said;
+    for (std::size_t i = 0; i < pushed * frame_length; ++i) {
+      if (!IsSpoken(talk[i])) continue;
+      times.push_back(i);
+      said.push_back(0.5F * talk[i]);
+    }
+    std::erase_if(heard, [](float sample) { return !IsSpoken(2 * sample); });
+    ASSERT_LE(heard.size(), said.size());
+    EXPECT_LT((pushed * frame_length - times[heard.size() - 1]) * 1000 / rate, 100U);
+    said.resize(heard.size());
+    EXPECT_TRUE(heard == said);
+  }
+}
+
 TEST_F(VoiceConverterLocalTest, MakesOneGapOfManyShortOnes) {
   support::Received<int> blocks;
   model.before_block = [&] { blocks.Add(0); };
@@ -210,6 +294,52 @@ TEST_F(VoiceConverterLocalTest, MakesOneGapOfManyShortOnes) {
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(converter.GetProcessedSamples(true, out));
   for (int i = 0; i < 8; ++i) EXPECT_TRUE(converter.GetProcessedSamples(true, out));
   converter.UnloadModel();
+}
+
+TEST_F(VoiceConverterLocalTest, SilencesSamplesThatAreNoNumber) {
+  constexpr float kWrong = std::numeric_limits<float>::quiet_NaN();
+  std::vector<float> converted;
+  model.after_block = [&](std::vector<float>& block) {
+    converted = block;
+    block[1] = -std::numeric_limits<float>::infinity();
+  };
+  Load(20);
+  std::vector<float> block(320, 1);
+  block[0] = kWrong;
+  converter.ProcessSamples(true, block);
+  const std::vector<float> out = Fetch(320);
+  EXPECT_EQ(converted[0], 0);
+  EXPECT_THAT(std::vector(out.begin(), out.begin() + 3), ElementsAre(0, 0, 0.5F));
+}
+
+TEST_F(VoiceConverterLocalTest, GivesTheOriginalAndOneLineInTheLogWhenTheModelAlwaysFails) {
+  for (const std::uint32_t out_rate : {16000, 48000}) {
+    model.out_rate = out_rate;
+    Load(20);
+    model.SetMaxBufferSize(100);
+    const support::EngineLog log;
+    for (int i = 0; i < 10; ++i) Push(320);
+    EXPECT_NEAR(Fetch(out_rate / 50 * 9).back(), 1, 1e-2);
+    converter.UnloadModel();
+    EXPECT_EQ(std::ranges::count_if(Split(log.Text(), '\n'),
+                                    [](const std::string& line) {
+                                      return line.ends_with("ProcessSamples failed err = INVALID_ARGUMENT");
+                                    }),
+              1);
+  }
+}
+
+TEST_F(VoiceConverterLocalTest, ForgetsWhatItHadConvertedBeforeConversionWentOff) {
+  Load(20);
+  support::Received<int> blocks;
+  model.before_block = [&] { blocks.Add(0); };
+  for (int i = 0; i < 5; ++i) Push(320);
+  blocks.Await(5);
+  std::vector<float> out(320);
+  Push(320, false);
+  EXPECT_TRUE(converter.GetProcessedSamples(false, out));
+  converter.ProcessSamples(true, std::vector<float>(320, 4));
+  EXPECT_THAT(Fetch(320), Each(2));
 }
 
 TEST_F(VoiceConverterLocalTest, KeepsItsModelWhenItRefusesAnother) {

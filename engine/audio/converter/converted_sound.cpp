@@ -1,0 +1,101 @@
+// First what the worker does, then the audio thread.
+#include "audio/converter/converted_sound.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "samples/audio_utils.h"
+
+namespace talvo {
+namespace {
+
+// What is left out at once.
+constexpr int kPieceMs = 10;
+
+// Sound counts as unneeded when it has lain in the ring for so long. A host whose frames come in bursts needs
+// much of it only now and then.
+constexpr int kWatchMs = 500;
+// So much stays all the same, for threads that are woken a little late.
+constexpr int kReserveMs = 20;
+
+// How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
+// time for all later blocks. With frames shorter than this there would be many gaps before it has enough.
+//
+// Say that frames last 2 ms and blocks 20, and that the model takes 3 ms for the first block, 5 for the second
+// and 7 for the third. These frames get nothing (-) or sound of the block with that number:
+//
+//   frame at                 20 22 24 26 28 30 ... 44 46 ... 50 ... 66 68 70 ms
+//   with gaps of any length   -  -  1  1  1  1      -  2      2      -  3  3
+//   with this one             -  -  -  -  -  1      1  1      2      2  2  3
+constexpr int kShortestGapMs = 10;
+
+std::size_t Samples(int ms, int rate) {
+  return static_cast<std::size_t>(AudioUtils::MsToSamples(ms, rate));
+}
+
+}  // namespace
+
+void ConvertedSound::Restart(int ms, int rate) {
+  rate_ = rate;
+  ring_.Reallocate(Samples(ms, rate));
+  pauses_ = {};
+  left_out_ = unneeded_ = 0;
+  least_left_ = watched_ = gap_left_ = 0;
+}
+
+// ---- The worker ------------------------------------------------------------------------------------------
+
+bool ConvertedSound::Push(std::span<float> block) {
+  const std::size_t left_out = left_out_;
+  const std::span<float> heard = LeaveOutPauses(block, std::max(unneeded_.load(), left_out) - left_out);
+  if (!ring_.Push(heard)) return false;
+  left_out_ = left_out + block.size() - heard.size();
+  return true;
+}
+
+// What stays moves to the front of the block.
+std::span<float> ConvertedSound::LeaveOutPauses(std::span<float> block, std::size_t most) {
+  const std::size_t piece_length = std::max<std::size_t>(Samples(kPieceMs, rate_), 1);
+  std::size_t kept = 0;
+  for (std::size_t start = 0; start < block.size(); start += piece_length) {
+    const std::span<float> piece = block.subspan(start, std::min(piece_length, block.size() - start));
+    const bool pause = pauses_.IsPause(piece);
+    if (pause && start - kept + piece.size() <= most) continue;
+    std::ranges::copy(piece, block.begin() + static_cast<std::ptrdiff_t>(kept));
+    kept += piece.size();
+  }
+  return block.first(kept);
+}
+
+// ---- The audio thread ------------------------------------------------------------------------------------
+
+bool ConvertedSound::Pop(std::span<float> out) {
+  if (out.size() <= gap_left_) {
+    gap_left_ -= out.size();
+    return false;
+  }
+  const bool ready = ring_.Pop(out);
+  gap_left_ = ready ? 0 : Samples(kShortestGapMs, rate_);
+  gap_left_ -= std::min(gap_left_, out.size());
+  Watch(!ready, out.size());
+  return ready;
+}
+
+void ConvertedSound::Drop() {
+  ring_.Skip(ring_.Size());
+  least_left_ = unneeded_ = 0;
+}
+
+void ConvertedSound::Watch(bool ran_dry, std::size_t count) {
+  // In this order: the worker changes them in the other, so no pause counts before what followed it is here.
+  const std::size_t left_out = left_out_;
+  const std::size_t left = ran_dry ? 0 : ring_.Size();
+  least_left_ = std::min(least_left_, left_out + left);
+  watched_ += count;
+  if (watched_ < Samples(kWatchMs, rate_)) return;
+  unneeded_ = least_left_ - std::min(least_left_, Samples(kReserveMs, rate_));
+  least_left_ = std::numeric_limits<std::size_t>::max();
+  watched_ = 0;
+}
+
+}  // namespace talvo

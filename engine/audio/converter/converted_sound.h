@@ -1,0 +1,55 @@
+// Converted sound on its way from the worker to the audio thread, and when it is heard.
+//
+//   if (!sound.Push(block)) ++drops;  // the worker
+//   if (sound.Pop(out)) Play(out);    // the audio thread
+//
+// When either side stalls, the audio thread finds nothing for a while, and all that follows is so much later.
+// Speech is never cut to make up for that. Pauses are: while more lies here than the audio thread has needed
+// lately, Push leaves out what is quiet beside the speech around it.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <span>
+
+#include "audio/converter/pause_finder.h"
+#include "samples/ring.h"
+
+namespace talvo {
+
+class ConvertedSound {
+ public:
+  // Makes room for as much as `ms` last, and forgets all that was there. Only while no other thread uses it.
+  void Restart(int ms, int rate);
+
+  // False when there is no room; nothing is taken then. What is left of the block is undefined.
+  bool Push(std::span<float> block);
+  // Fills `out`. When there isn't enough yet, the result is false and nothing is taken.
+  bool Pop(std::span<float> out);
+  // Forgets what is here, on the audio thread too.
+  void Drop();
+
+ private:
+  std::span<float> LeaveOutPauses(std::span<float> block, std::size_t most);
+  void Watch(bool ran_dry, std::size_t count);
+
+  int rate_ = 0;
+  SPSCRingBuffer<float> ring_;
+
+  // The worker's.
+  PauseFinder pauses_;
+
+  // Both count the samples since Restart: how many have been left out, and how many could have been without
+  // anybody noticing. The first is the worker's, the second the audio thread's.
+  std::atomic<std::size_t> left_out_ = 0;
+  std::atomic<std::size_t> unneeded_ = 0;
+
+  // The audio thread's. What would have been left in the ring if nothing had ever been left out, at the least
+  // since `watched_` samples.
+  std::size_t least_left_ = 0;
+  std::size_t watched_ = 0;
+  // Samples that are still to stay away since the ring ran dry.
+  std::size_t gap_left_ = 0;
+};
+
+}  // namespace talvo
