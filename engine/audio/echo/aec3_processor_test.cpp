@@ -95,6 +95,31 @@ TEST(Aec3, CancelsTheEchoOfSpeechAndSparesTheAgent) {
   }
 }
 
+// The devices have threads and blocks of their own.
+TEST(Aec3, CancelsInWhateverTurnsTheDevicesCome) {
+  const Samples played = Speech(20 * kSecond);
+  const Samples echo = Echo(played, 6 * kBlock);
+  const struct {
+    const char* turns;
+    std::size_t (*played_before)(std::size_t block);  // how many blocks, when the microphone's comes
+  } cases[] = {{"one by one", [](std::size_t block) { return block + 1; }},
+               {"one in twenty late", [](std::size_t block) { return block + (block % 20 == 7 ? 0 : 1); }},
+               {"speaker's twice as long", [](std::size_t block) { return block / 2 * 2 + 2; }},
+               {"speaker's twice as long, and late", [](std::size_t block) { return (block + 1) / 2 * 2; }}};
+  for (const auto& [turns, played_before] : cases) {
+    Call call;
+    Samples cleaned = echo;
+    std::size_t pushed = 0;
+    for (std::size_t block = 0; block < cleaned.size() / kBlock; ++block) {
+      for (; pushed < played_before(block); ++pushed)
+        call.reference->ring.Push(std::span(played).subspan(pushed * kBlock, kBlock));
+      const std::span<float> captured = std::span(cleaned).subspan(block * kBlock, kBlock);
+      call.aec.Process(captured, captured);
+    }
+    EXPECT_GE(Loss(echo, cleaned, 10 * kSecond), 25) << turns;
+  }
+}
+
 TEST(Aec3, LetsAVoiceThroughAtEveryRateAndLevel) {
   for (const auto& [rate, level] : {std::pair{16000, AecLevel::Aggressive},
                                     {32000, AecLevel::Balanced},

@@ -11,6 +11,9 @@ namespace {
 // Some seconds of sound: by then it is no passing trouble.
 constexpr std::uint32_t kErrorsUntilHardFailure = 200;
 
+// The speaker's blocks come when they please: several at once, or one late. So long they may be ahead or away.
+constexpr std::size_t kLongestSlip = AecIntegration::kAecRate / 10;
+
 }  // namespace
 
 void AecIntegration::SetSpeakerReferenceBuffer(std::shared_ptr<SpeakerReferenceBuffer> reference) {
@@ -85,9 +88,11 @@ void AecIntegration::Process(std::span<const float> capture, std::span<float> ou
   if (capture.data() != out.data()) std::ranges::copy(capture, out.begin());
   if (out.empty() || !enabled_) return;
   std::unique_lock lock(mutex_);
-  if (!processor_ || !reference_ || reference_->ring.Size() == 0) return;
+  if (!processor_ || !reference_) return;
+  const std::span<const float> played = ReadReference(out.size());
+  if (silence_ > kLongestSlip) return;
   try {
-    processor_->AnalyzeRender(ReadReference(out.size()));
+    processor_->AnalyzeRender(played);
     processor_->ProcessCapture(out);
     consecutive_errors_ = 0;
   } catch (const std::exception& error) {
@@ -95,15 +100,16 @@ void AecIntegration::Process(std::span<const float> capture, std::span<float> ou
   }
 }
 
-// The newest samples that the speaker has played, and silence where they are too few. Older ones are dropped,
-// or the reference would fall behind its own echo.
+// What the speaker has played, in order, and silence where it is too little. The canceller learns how far the echo
+// lies behind the reference, so nothing is skipped unless the reference would fall behind its own echo.
 std::span<const float> AecIntegration::ReadReference(std::size_t count) {
   const std::span<float> played = played_.Take(count);
   const std::size_t buffered = reference_->ring.Size();
+  if (buffered > count + kLongestSlip) reference_->ring.Skip(buffered - count);
   const std::size_t used = std::min(buffered, count);
-  reference_->ring.Skip(buffered - used);
   reference_->ring.Pop(played.first(used));
   std::ranges::fill(played.subspan(used), 0.0F);
+  silence_ = used > 0 ? 0 : silence_ + count;
   return played;
 }
 

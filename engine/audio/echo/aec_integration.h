@@ -67,6 +67,7 @@ class AecIntegration {
   std::unique_ptr<IAecProcessor> processor_;
   std::shared_ptr<SpeakerReferenceBuffer> reference_;
   Scratch played_;
+  std::size_t silence_ = 0;  // samples since the speaker last played something
   std::uint32_t consecutive_errors_ = 0;
   std::function<void(std::string)> on_hard_failure_;
 };

@@ -57,12 +57,16 @@ class Integration : public testing::Test {
   }};
 };
 
-TEST_F(Integration, CancelsWithTheNewestOfWhatWasPlayed) {
+TEST_F(Integration, CancelsWithWhatWasPlayedInItsOrder) {
   EXPECT_EQ(Process({1, 2}), kUnchanged);
   aec_.SetAlgorithm(AEC3);
   EXPECT_EQ(Process({}), kUnchanged);  // what was played before the canceller came doesn't count
-  EXPECT_THAT(Process({1, 2, 3, 4, 5, 6}), ElementsAre(5, 4));
-  EXPECT_THAT(Process({1}), ElementsAre(9, 10));
+  EXPECT_THAT(Process({1, 2, 3}), ElementsAre(9, 8));
+  EXPECT_THAT(Process({4}), ElementsAre(7, 6));
+  EXPECT_THAT(Process({5}), ElementsAre(5, 10));
+  Samples long_ago(4801);
+  long_ago.insert(long_ago.end(), {6, 7});
+  EXPECT_THAT(Process(long_ago), ElementsAre(4, 3));
   aec_.SetEnabled(false);
   EXPECT_EQ(Process({1, 2}), kUnchanged);
   aec_.SetEnabled(true);
