@@ -72,8 +72,19 @@ IVoiceConverterBase* ConverterEngine::GetProcessor(InferenceType type) const {
   return type == InferenceType::Remote ? remote_.get() : local_.get();
 }
 
+// A remote converter passes the sound on unchanged while its session opens or closes, which may take seconds. A
+// local one can't be used meanwhile.
+void ConverterEngine::SwitchTo(IVoiceConverterBase& target, CallbacksShutOut& shut_out,
+                               const std::function<void()>& load) {
+  active_ = &target;
+  const bool works_meanwhile = target.GetConverterType() == InferenceType::Remote;
+  if (works_meanwhile) shut_out.LetIn();
+  load();
+  if (works_meanwhile) shut_out.ShutOut();
+}
+
 void ConverterEngine::LoadModel(const ModelLoadConfig& config) {
-  const CallbacksShutOut shut_out = ShutOutCallbacks();
+  CallbacksShutOut shut_out = ShutOutCallbacks();
   const bool was_enabled = synthesis_enabled_;
   if (was_enabled) EnableSynthesis(false);
 
@@ -87,9 +98,7 @@ void ConverterEngine::LoadModel(const ModelLoadConfig& config) {
   if (active_ && active_ != target)
     Log().info("ConverterEngine::LoadModel - Switching from {} to {} inference for {}",
                GetEnumName(active_->GetConverterType()), GetEnumName(target->GetConverterType()), product);
-  active_ = target;
-
-  target->LoadUnifiedModel(config);
+  SwitchTo(*target, shut_out, [&] { target->LoadUnifiedModel(config); });
   in_sample_rate_ = target->GetInputFrequency();
   out_sample_rate_ = target->GetOutputFrequency();
   Log().info(
@@ -114,14 +123,15 @@ void ConverterEngine::RemoteSynthesis(const ModelLoadConfig& config) {
     Log().error("ConverterEngine::RemoteSynthesis - {} processor not available", GetEnumName(type));
     return;
   }
-  const CallbacksShutOut shut_out = ShutOutCallbacks();
-  active_ = target;
+  CallbacksShutOut shut_out = ShutOutCallbacks();
   try {
-    if (config.synth_enabled) {
-      target->LoadUnifiedModel(config);
-    } else {
-      target->UnloadModel();
-    }
+    SwitchTo(*target, shut_out, [&] {
+      if (config.synth_enabled) {
+        target->LoadUnifiedModel(config);
+      } else {
+        target->UnloadModel();
+      }
+    });
   } catch (const std::exception& error) {
     Log().error("ConverterEngine::RemoteSynthesis failed: {}", error.what());
   }

@@ -140,15 +140,18 @@ class ConverterEngine {
  private:
   // Keeps both device callbacks out as long as it lives.
   struct CallbacksShutOut {
-    std::lock_guard<std::mutex> input, output;
+    std::unique_lock<std::mutex> input, output;
+    void LetIn() { input.unlock(), output.unlock(); }
+    void ShutOut() { input.lock(), output.lock(); }
   };
   CallbacksShutOut ShutOutCallbacks() {
-    return {std::lock_guard(input_mutex_), std::lock_guard(output_mutex_)};
+    return {std::unique_lock(input_mutex_), std::unique_lock(output_mutex_)};
   }
 
   DeviceType Direction() const { return is_microphone_ ? DeviceType::Microphone : DeviceType::Speaker; }
   std::string_view LogTag() const { return is_microphone_ ? "mic" : "spkr"; }
   IVoiceConverterBase* GetProcessor(InferenceType type) const;
+  void SwitchTo(IVoiceConverterBase& target, CallbacksShutOut& shut_out, const std::function<void()>& load);
   void FailIfPipelineIsRunning(std::string_view operation) const;
   void StopStreams();
   void ActivatePassthrough(int sample_rate);
@@ -179,7 +182,7 @@ class ConverterEngine {
   std::string output_device_id_;
 
   // Each device callback holds its mutex for a block. What follows changes only with both held, and so does
-  // the model of the active converter.
+  // the model of a local converter.
   std::mutex input_mutex_;
   std::mutex output_mutex_;
   IVoiceConverterBase* active_ = nullptr;

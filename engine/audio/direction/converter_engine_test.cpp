@@ -9,6 +9,7 @@
 
 #include "audio/dump/audio_dump_manager.h"
 #include "audio/dump/wav_handler.h"
+#include "audio/remote/remote_sdk_wrapper.h"
 #include "common/strings.h"
 #include "mirvane/mirvane.h"
 #include "models/spoken_words.h"
@@ -134,6 +135,25 @@ TEST_F(Engine, ConvertsWhileSynthesisIsOn) {
   while (!speaker_.ProcessRawOutSamples(out) && std::chrono::steady_clock::now() < deadline)
     std::this_thread::yield();
   EXPECT_THAT(out, Each(0.25F));
+}
+
+TEST_F(Engine, TheOriginalPassesWhileATranslationsSessionOpens) {
+  Samples heard;
+  RemoteSDKWrapper& servers = RemoteSDKWrapper::GetInstance();
+  servers.SetAuthContextProvider([&] {
+    std::thread([&] {
+      speaker_.ProcessRawInSamples(Samples(960, 0.5F));
+      heard = Drain(speaker_);
+    }).join();
+    return AuthContext{};
+  });
+  speaker_.EnableSynthesis(true);
+  speaker_.LoadModel(Translation());
+  EXPECT_EQ(heard, Samples(960, 0.5F));
+  heard.clear();
+  speaker_.RemoteSynthesis(Translation());
+  EXPECT_EQ(heard, Samples(960, 0.5F));
+  servers.SetAuthContextProvider(nullptr);
 }
 
 TEST_F(Engine, TheCancellerReadsTheReferenceOnlyWhileItIsEnabled) {
