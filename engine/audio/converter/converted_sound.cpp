@@ -12,9 +12,9 @@ namespace {
 // What is left out at once.
 constexpr int kPieceMs = 10;
 
-// Sound counts as unneeded when it has lain in the ring for so long. A host whose frames come in bursts needs
-// much of it only now and then.
-constexpr int kWatchMs = 500;
+// Sound counts as unneeded when so much has been heard without it. A host whose frames come in bursts, or a
+// machine that is busy now and then, needs it only at times.
+constexpr int kWatchMs = 1000;
 // So much stays all the same, for threads that are woken a little late.
 constexpr int kReserveMs = 20;
 
@@ -39,8 +39,9 @@ void ConvertedSound::Restart(int ms, int rate) {
   rate_ = rate;
   ring_.Reallocate(Samples(ms, rate));
   pauses_ = {};
-  left_out_ = unneeded_ = 0;
-  least_left_ = watched_ = gap_left_ = 0;
+  left_out_ = 0;
+  gap_left_ = 0;
+  WatchAnew();
 }
 
 // ---- The worker ------------------------------------------------------------------------------------------
@@ -74,26 +75,34 @@ bool ConvertedSound::Pop(std::span<float> out) {
     gap_left_ -= out.size();
     return false;
   }
-  const bool ready = ring_.Pop(out);
-  gap_left_ = ready ? 0 : Samples(kShortestGapMs, rate_);
-  gap_left_ -= std::min(gap_left_, out.size());
-  Watch(!ready, out.size());
-  return ready;
+  if (ring_.Pop(out)) {
+    Watch(out.size());
+    return true;
+  }
+  const std::size_t gap = Samples(kShortestGapMs, rate_);
+  gap_left_ = gap - std::min(gap, out.size());
+  WatchAnew();
+  return false;
 }
 
 void ConvertedSound::Drop() {
   ring_.Skip(ring_.Size());
-  least_left_ = unneeded_ = 0;
+  WatchAnew();
 }
 
-void ConvertedSound::Watch(bool ran_dry, std::size_t count) {
+void ConvertedSound::Watch(std::size_t count) {
   // In this order: the worker changes them in the other, so no pause counts before what followed it is here.
   const std::size_t left_out = left_out_;
-  const std::size_t left = ran_dry ? 0 : ring_.Size();
-  least_left_ = std::min(least_left_, left_out + left);
+  least_left_ = std::min(least_left_, left_out + ring_.Size());
   watched_ += count;
   if (watched_ < Samples(kWatchMs, rate_)) return;
-  unneeded_ = least_left_ - std::min(least_left_, Samples(kReserveMs, rate_));
+  const std::size_t unneeded = least_left_ - std::min(least_left_, Samples(kReserveMs, rate_));
+  WatchAnew();
+  unneeded_ = unneeded;
+}
+
+void ConvertedSound::WatchAnew() {
+  unneeded_ = 0;
   least_left_ = std::numeric_limits<std::size_t>::max();
   watched_ = 0;
 }

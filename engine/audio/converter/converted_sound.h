@@ -31,7 +31,8 @@ class ConvertedSound {
 
  private:
   std::span<float> LeaveOutPauses(std::span<float> block, std::size_t most);
-  void Watch(bool ran_dry, std::size_t count);
+  void Watch(std::size_t count);
+  void WatchAnew();
 
   int rate_ = 0;
   SPSCRingBuffer<float> ring_;
@@ -44,8 +45,8 @@ class ConvertedSound {
   std::atomic<std::size_t> left_out_ = 0;
   std::atomic<std::size_t> unneeded_ = 0;
 
-  // The audio thread's. What would have been left in the ring if nothing had ever been left out, at the least
-  // since `watched_` samples.
+  // The audio thread's. What would have lain here if nothing had ever been left out, at the least while the last
+  // `watched_` samples were heard.
   std::size_t least_left_ = 0;
   std::size_t watched_ = 0;
   // Samples that are still to stay away since the ring ran dry.

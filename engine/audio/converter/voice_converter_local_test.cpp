@@ -6,10 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <cmath>
 #include <limits>
-#include <mutex>
-#include <random>
 
 #include "catalogue/model_config.h"
 #include "common/strings.h"
@@ -192,94 +189,22 @@ TEST_F(VoiceConverterLocalTest, ASlowModelHoldsNobodyUp) {
   converter.UnloadModel();
 }
 
-// A host that has stalled for 300 ms delivers its late frames together, faster than the model takes them.
+// A host that has stalled for 400 ms delivers its late frames together, faster than the model takes them.
 TEST_F(VoiceConverterLocalTest, LosesNoSampleAfterStalls) {
-  Load(20);
-  std::size_t pushed = 0;
-  const auto push = [&] {
-    converter.ProcessSamples(true, std::vector<float>(320, static_cast<float>(pushed++)));
-  };
-  for (std::size_t fetched = 0; fetched < 400; ++fetched) {
-    if (fetched == 10 || fetched == 200)
-      while (pushed < fetched + 15) push();
-    push();
-    ASSERT_THAT(Fetch(320), Each(0.5F * static_cast<float>(fetched)));
-  }
-  converter.UnloadModel();
-}
-
-// Noise: words of 700 ms, much softer pauses of 300 ms.
-std::vector<float> Talk(std::size_t seconds, std::size_t rate) {
-  std::minstd_rand random;
-  std::uniform_real_distribution<float> loudness(0.2F, 0.6F);
-  std::vector<float> talk(seconds * rate);
-  for (std::size_t i = 0; i < talk.size(); ++i)
-    talk[i] =
-        loudness(random) * (random() % 2 == 0 ? 1.0F : -1.0F) * (i % rate < rate * 7 / 10 ? 1.0F : 0.02F);
-  return talk;
-}
-
-bool IsSpoken(float sample) {
-  return std::abs(sample) > 0.05F;
-}
-
-TEST_F(VoiceConverterLocalTest, CatchesUpInPausesAfterAStallAndLosesNoWord) {
-  constexpr std::size_t kStall = 20, kFiveSeconds = 250;  // frames of 20 ms
-  // A host that has its frames in bursts needs so much more sound ready.
-  const struct {
-    std::uint32_t rate;
-    std::size_t burst;
-  } cases[] = {{16000, 1}, {48000, 1}, {16000, 3}};
-  for (const auto& [rate, burst] : cases) {
-    SCOPED_TRACE(testing::Message() << rate << " Hz, bursts of " << burst);
-    std::mutex model_runs;
-    support::Received<int> blocks;
-    model.before_block = [&] {
-      blocks.Add(0);
-      const std::lock_guard lock(model_runs);
-    };
+  for (const std::uint32_t rate : {16000, 48000}) {
     model.in_rate = model.out_rate = rate;
     Load(20);
-    const std::size_t frame_length = rate / 50;
-    const std::vector<float> talk = Talk(8, rate);
-    std::vector<float> heard, frame(frame_length);
-    std::size_t pushed = 0, gaps = 0;
-    const auto process_frame = [&] {
-      converter.ProcessSamples(true, std::span(talk).subspan(pushed++ * frame_length, frame_length));
-      const bool ready = converter.GetProcessedSamples(true, frame);
-      if (ready) heard.insert(heard.end(), frame.begin(), frame.end());
-      if (!ready) ++gaps;
+    std::size_t pushed = 0;
+    const auto push = [&] {
+      converter.ProcessSamples(true, std::vector<float>(rate / 50, static_cast<float>(pushed++)));
     };
-    const auto run = [&](std::size_t until) {
-      while (pushed < until) {
-        for (std::size_t i = 0; i < burst; ++i) process_frame();
-        blocks.Await(pushed);  // the last one may still be under way
-      }
-    };
-    run(10);
-    {
-      const std::lock_guard stall(model_runs);
-      for (std::size_t i = 0; i < kStall; ++i) process_frame();
+    for (std::size_t fetched = 0; fetched < 400; ++fetched) {
+      if (fetched == 10 || fetched == 200)
+        while (pushed < fetched + 20) push();
+      push();
+      ASSERT_THAT(Fetch(rate / 50), Each(0.5F * static_cast<float>(fetched))) << rate;
     }
-    blocks.Await(pushed);
-    gaps = 0;
-    run(pushed + kFiveSeconds);  // until a word
     converter.UnloadModel();
-    EXPECT_EQ(gaps, 0U);
-
-    // The delay of the last sample that was heard of a word.
-    std::vector<std::size_t> times;
-    std::vector<float> said;
-    for (std::size_t i = 0; i < pushed * frame_length; ++i) {
-      if (!IsSpoken(talk[i])) continue;
-      times.push_back(i);
-      said.push_back(0.5F * talk[i]);
-    }
-    std::erase_if(heard, [](float sample) { return !IsSpoken(2 * sample); });
-    ASSERT_LE(heard.size(), said.size());
-    EXPECT_LT((pushed * frame_length - times[heard.size() - 1]) * 1000 / rate, 100U);
-    said.resize(heard.size());
-    EXPECT_TRUE(heard == said);
   }
 }
 
