@@ -12,8 +12,8 @@ namespace talvo::nn {
 // sound network has in one: the shape may come from a damaged file.
 std::size_t CountValues(std::span<const std::int64_t> shape);
 
-// Throws std::runtime_error unless an input of that shape takes exactly the block. Of one that is too long, the
-// back-ends would take the beginning and forget the rest.
+// Throws std::runtime_error unless an input of that shape takes exactly the block. Of one that is too long,
+// the back-ends would take the beginning and forget the rest.
 void RequireWholeBlock(std::span<const std::int64_t> shape, const PoolMatXf& block);
 
 // The matrix in the output of a network, in a buffer of the pool. One dimension is a row. Of three or more,
@@ -21,8 +21,8 @@ void RequireWholeBlock(std::span<const std::int64_t> shape, const PoolMatXf& blo
 // no dimension, or when there are fewer values than rows and columns need.
 PoolMatXf ToMatrix(AllocationPool& pool, std::span<const std::int64_t> shape, std::span<const float> values);
 
-// To be asked about each state that a network gives back. One that is not finite would mostly stay so, and the rest
-// of the stream be silent; it has to begin anew.
+// To be asked about each state that a network gives back. One that is not finite would mostly stay so, and
+// the rest of the stream be silent; it has to begin anew.
 bool AllFinite(std::span<const float> state);
 
 // Networks need a while until their states have settled: silences the first values of every row and counts

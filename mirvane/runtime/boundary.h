@@ -5,8 +5,8 @@
 //     return AtBoundary("ProcessSamples", [&]() -> Result<void> { ... });
 //   }
 //
-// An operation that runs for every block of sound has a limiter, so that one which always fails doesn't fill the
-// log.
+// An operation that runs for every block of sound has a limiter, so that one which always fails doesn't fill
+// the log.
 #pragma once
 
 #include <exception>

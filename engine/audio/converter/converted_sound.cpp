@@ -21,8 +21,8 @@ constexpr int kReserveMs = 20;
 // How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
 // time for all later blocks. With frames shorter than this there would be many gaps before it has enough.
 //
-// Say that frames last 2 ms and blocks 20, and that the model takes 3 ms for the first block, 5 for the second
-// and 7 for the third. These frames get nothing (-) or sound of the block with that number:
+// Say that frames last 2 ms and blocks 20, and that the model takes 3 ms for the first block, 5 for the
+// second and 7 for the third. These frames get nothing (-) or sound of the block with that number:
 //
 //   frame at                 20 22 24 26 28 30 ... 44 46 ... 50 ... 66 68 70 ms
 //   with gaps of any length   -  -  1  1  1  1      -  2      2      -  3  3

@@ -45,8 +45,8 @@ class ConvertedSound {
   std::atomic<std::size_t> left_out_ = 0;
   std::atomic<std::size_t> unneeded_ = 0;
 
-  // The audio thread's. What would have lain here if nothing had ever been left out, at the least while the last
-  // `watched_` samples were heard.
+  // The audio thread's. What would have lain here if nothing had ever been left out, at the least while the
+  // last `watched_` samples were heard.
   std::size_t least_left_ = 0;
   std::size_t watched_ = 0;
   // Samples that are still to stay away since the ring ran dry.

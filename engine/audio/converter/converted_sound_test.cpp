@@ -1,4 +1,5 @@
-// Calls as an agent has them: words, pauses, and a machine that stalls. The test is worker and audio thread in one.
+// Calls as an agent has them: words, pauses, and a machine that stalls. The test is worker and audio thread
+// in one.
 #include "audio/converter/converted_sound.h"
 
 #include <gtest/gtest.h>

@@ -2,10 +2,10 @@
 //
 //   if (pauses.IsPause(piece)) ...
 //
-// How quiet a pause is depends on the room and on the model. It is at least 20 dB quieter than the loudest speech
-// of the last seconds and no more than 6 dB louder than their quietest moment, or nearly silent beside the speech.
-// So soft consonants count as speech, unless they drown in noise. The end of a word dies away before a pause begins,
-// and the silence in the middle of a "t" is too short for one.
+// How quiet a pause is depends on the room and on the model. It is at least 20 dB quieter than the loudest
+// speech of the last seconds and no more than 6 dB louder than their quietest moment, or nearly silent beside
+// the speech. So soft consonants count as speech, unless they drown in noise. The end of a word dies away
+// before a pause begins, and the silence in the middle of a "t" is too short for one.
 #pragma once
 
 #include <cstddef>

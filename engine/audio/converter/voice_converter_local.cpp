@@ -17,8 +17,8 @@ namespace {
 
 constexpr const char* kBlockLengthKey = "BufferSizeMilliSeconds";
 
-// How much sound waits at least before and after the conversion. A busy machine may keep the model or the host from
-// running for almost so long, and what is said meanwhile must find room.
+// How much sound waits at least before and after the conversion. A busy machine may keep the model or the
+// host from running for almost so long, and what is said meanwhile must find room.
 constexpr int kRingMs = 500;
 
 // A model that fails once mostly fails for every block.
@@ -49,8 +49,8 @@ std::size_t Samples(int ms, int rate) {
   return static_cast<std::size_t>(std::max(0, AudioUtils::MsToSamples(ms, rate)));
 }
 
-// A sample that is no finite number would spread to all that is computed from it: in the model, and in what the host
-// does with the sound.
+// A sample that is no finite number would spread to all that is computed from it: in the model, and in what
+// the host does with the sound.
 void SilenceWrongSamples(std::span<float> samples) {
   std::ranges::replace_if(
       samples, [](float sample) { return !std::isfinite(sample); }, 0.0F);

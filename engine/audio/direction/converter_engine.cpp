@@ -72,8 +72,8 @@ IVoiceConverterBase* ConverterEngine::GetProcessor(InferenceType type) const {
   return type == InferenceType::Remote ? remote_.get() : local_.get();
 }
 
-// A remote converter passes the sound on unchanged while its session opens or closes, which may take seconds. A
-// local one can't be used meanwhile.
+// A remote converter passes the sound on unchanged while its session opens or closes, which may take seconds.
+// A local one can't be used meanwhile.
 void ConverterEngine::SwitchTo(IVoiceConverterBase& target, CallbacksShutOut& shut_out,
                                const std::function<void()>& load) {
   active_ = &target;

@@ -11,7 +11,8 @@ namespace {
 // Some seconds of sound: by then it is no passing trouble.
 constexpr std::uint32_t kErrorsUntilHardFailure = 200;
 
-// The speaker's blocks come when they please: several at once, or one late. So long they may be ahead or away.
+// The speaker's blocks come when they please: several at once, or one late. So long they may be ahead or
+// away.
 constexpr std::size_t kLongestSlip = AecIntegration::kAecRate / 10;
 
 }  // namespace
@@ -100,8 +101,8 @@ void AecIntegration::Process(std::span<const float> capture, std::span<float> ou
   }
 }
 
-// What the speaker has played, in order, and silence where it is too little. The canceller learns how far the echo
-// lies behind the reference, so nothing is skipped unless the reference would fall behind its own echo.
+// What the speaker has played, in order, and silence where it is too little. The canceller learns how far the
+// echo lies behind the reference, so nothing is skipped unless the reference would fall behind its own echo.
 std::span<const float> AecIntegration::ReadReference(std::size_t count) {
   const std::span<float> played = played_.Take(count);
   const std::size_t buffered = reference_->ring.Size();
