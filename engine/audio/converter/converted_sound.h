@@ -26,7 +26,7 @@ class ConvertedSound {
   bool Push(std::span<float> block);
   // Fills `out`. When there isn't enough yet, the result is false and nothing is taken.
   bool Pop(std::span<float> out);
-  // Forgets what is here, on the audio thread too.
+  // Forgets what is here. The audio thread calls this, too.
   void Drop();
 
  private:
