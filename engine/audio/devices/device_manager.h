@@ -1,5 +1,5 @@
 // The machine's sound devices: which there are, who uses them, and the SDK's own virtual microphone and
-// speaker among them.
+// speaker among them. No host can reach these on Linux.
 //
 // A platform derives its manager from IDeviceManager, keeps `devices_` up to date and tells the observer what
 // has changed. Linux has only NoOpDeviceManager, which lists nothing and never reports.

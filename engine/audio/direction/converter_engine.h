@@ -1,5 +1,5 @@
 // One direction of a call on the SDK's own sound devices: the agent's voice from the microphone, or the other
-// side's on its way to the speaker.
+// side's on its way to the speaker. No host can reach these devices on Linux.
 //
 //   source -> mono -> echo cancellation -> gain control -> speech intelligence -> converter -> sink
 //                     (microphone only)

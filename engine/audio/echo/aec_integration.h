@@ -1,4 +1,5 @@
-// Takes the other side's voice, which the agent's speaker plays, out of the agent's microphone.
+// Takes the other side's voice, which the agent's speaker plays, out of the agent's microphone. It serves the
+// SDK's own devices, which no host can reach on Linux.
 //
 //   AecIntegration aec;
 //   aec.SetSpeakerReferenceBuffer(reference);

@@ -1,5 +1,6 @@
 // Automatic gain control: keeps the agent's voice loud enough, and from clipping, by turning the system's
-// volume of the microphone. The samples themselves are only looked at.
+// volume of the microphone. The samples themselves are only looked at. It serves the SDK's own devices, which
+// no host can reach on Linux.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,8 @@
-// The machine's sound devices and the programs that use them. The service hears the device manager's news,
-// brings it to the SDK thread, and hands out the three parts that it concerns:
+// The machine's sound devices and the programs that use them. No host can reach them on Linux: the lists are
+// empty there, and nothing can be recorded.
+//
+// The service hears the device manager's news, brings it to the SDK thread, and hands out the three parts that
+// it concerns:
 //
 //   AudioService audio(dispatcher, {}, on_devices, {.call_track = ...});
 //   audio.Devices().Initialize("Talvo Microphone", "Talvo Speaker");
@@ -7,7 +10,6 @@
 //   audio.Enrolment().StartAudioRecorder(device_id);
 //
 // It lives on the dispatcher's thread, where its callbacks run too, and is destroyed after the loop has ended.
-// Linux has neither devices nor sessions: there the lists are empty, and nothing can be recorded.
 #pragma once
 
 #include <cstddef>

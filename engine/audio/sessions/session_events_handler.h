@@ -1,5 +1,6 @@
 // Turns the device manager's bursts of reports about audio sessions into one plain fact per program and
-// direction: it is active there, or not.
+// direction: it is active there, or not. Linux has no such reports, since no host can reach the SDK's own
+// devices there.
 //
 //   ISessionEventsHandler handler(dispatcher, delays.debounce,
 //                                 [](const AudioSessionDetails& changed, std::size_t active_count) { ... });

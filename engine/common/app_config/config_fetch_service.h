@@ -1,5 +1,5 @@
 // Gets the app-config document: from the vendor's content-delivery host, or from a copy on disk as long as the
-// user's settings have not changed.
+// user's settings have not changed. It serves the SDK's own devices, which no host can reach on Linux.
 //
 //   ConfigFetchService service(on_fetched, cache_dir, default_url);
 //   service.SetOverrideUrl(url_in_the_settings);

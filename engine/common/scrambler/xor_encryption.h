@@ -1,5 +1,5 @@
 // Scrambles a text into a printable one, and back: "TALVO:" and the base64 form of its bytes, each combined with
-// a byte of a key by exclusive or.
+// a byte of a key by exclusive or. It serves the SDK's own devices, which no host can reach on Linux.
 //
 // This keeps no secret. The key comes from the machine's host name and a constant that every copy of the
 // library holds, so anybody can undo it; and a message from another machine mostly comes back as other bytes,

@@ -1,5 +1,6 @@
-// Starts and stops speech intelligence. It waits until the three models are selected, leaves a working
-// controller alone while a call runs, and loads on a thread of its own, so that the SDK thread goes on.
+// Starts and stops speech intelligence, which the vendor's services call QSI. It waits until the three models
+// are selected, leaves a working controller alone while a call runs, and loads on a thread of its own, so that
+// the SDK thread goes on.
 //
 //   speech.InitializeSpeechIntelligence(true, config);  // on_qsi_readiness gets false, and later true
 //   speech.SetQSIContext(call_id);

@@ -1,5 +1,5 @@
-// Speech intelligence for the two directions of a call: sound goes in; redacted transcripts, the beginnings
-// and ends of speech, and the end of the call come out.
+// Speech intelligence, which the vendor's services call QSI, for the two directions of a call: sound goes in;
+// redacted transcripts, the beginnings and ends of speech, and the end of the call come out.
 //
 //   QSIController controller(on_transcript, on_vad, on_drain, on_eoc);
 //   controller.Initialize(config);       // loads models: slow, may throw
