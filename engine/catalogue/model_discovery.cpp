@@ -8,6 +8,7 @@
 
 #include "catalogue/model_files.h"
 #include "catalogue/model_migration.h"
+#include "common/direction.h"
 #include "common/files.h"
 #include "common/log.h"
 
@@ -31,11 +32,11 @@ bool IsVoiceProduct(ModelType type) {
          type == ModelType::SpeechEnhancement;
 }
 
-bool Fits(const ModelParams& model, bool outbound, ModelAccent accent_in, ModelAccent accent_out) {
+bool Fits(const ModelParams& model, DeviceType side, ModelAccent accent_in, ModelAccent accent_out) {
   if (!IsVoiceProduct(model.model_type)) return true;
-  if (model.model_type != ModelType::AccentTranslation) return model.outbound == outbound;
+  if (model.model_type != ModelType::AccentTranslation) return DeviceTypeOf(model.outbound) == side;
   // The caller's accent isn't known, so inbound models take any.
-  return model.accent_out == accent_out && (outbound ? model.accent_in == accent_in : model.dynamic);
+  return model.accent_out == accent_out && (IsMic(side) ? model.accent_in == accent_in : model.dynamic);
 }
 
 void LogFailedScan(const std::exception& error, bool packaged) {
@@ -129,8 +130,8 @@ bool ModelDiscovery::FetchModels(bool include_dynamic) {
     return false;
   }
   models_.clear();
-  bool found = ScanDirectory(models_dir_, true);
-  if (include_dynamic) found |= ScanDirectory(dyn_models_dir_, false);
+  bool found = ScanDirectory(models_dir_, /*packaged=*/true);
+  if (include_dynamic) found |= ScanDirectory(dyn_models_dir_, /*packaged=*/false);
   if (!found) {
     Log().warn("ModelDiscovery::FetchModels: No valid models found in directory: {}", models_dir_);
     return false;
@@ -250,18 +251,19 @@ std::optional<ModelParams> ModelDiscovery::FindModelByFile(const std::string& fi
 
 // ---- What to use -----------------------------------------------------------------------------------------
 
-std::optional<ModelParams> ModelDiscovery::GetBestModel(ModelType type, bool outbound, ModelAccent accent_in,
-                                                        ModelAccent accent_out) const {
+std::optional<ModelParams> ModelDiscovery::GetBestModel(ModelType type, DeviceType side,
+                                                        ModelAccent accent_in, ModelAccent accent_out) const {
   const Models& models = List(type);
   for (const ModelParams& model : models) {
-    if (!Fits(model, outbound, accent_in, accent_out)) continue;
+    if (!Fits(model, side, accent_in, accent_out)) continue;
     if (FileExists(model)) {
       Log().debug("ModelDiscovery::GetBestModel: Returning {} model: {} (v{}, {}, outbound:{})",
                   GetShortName(type), model.file_name, model.version.text, GetEnumName(model.provider),
                   model.outbound);
       return model;
     }
-    if (type == ModelType::AccentTranslation && !outbound) continue;  // its outbound entry tells of the file
+    if (type == ModelType::AccentTranslation && !IsMic(side))
+      continue;  // its outbound entry tells of the file
     Log().warn("ModelDiscovery::GetBestModel: {} model file not found on disk, skipping: {}",
                GetShortName(type), model.file_name);
   }
@@ -269,9 +271,9 @@ std::optional<ModelParams> ModelDiscovery::GetBestModel(ModelType type, bool out
   return Fallback(models, type, accent_in, accent_out);
 }
 
-ModelParams ModelDiscovery::GetModelParams(ModelType type, bool outbound, ModelAccent accent_in,
+ModelParams ModelDiscovery::GetModelParams(ModelType type, DeviceType side, ModelAccent accent_in,
                                            ModelAccent accent_out) const {
-  return GetBestModel(type, outbound, accent_in, accent_out).value_or(ModelParams());
+  return GetBestModel(type, side, accent_in, accent_out).value_or(ModelParams());
 }
 
 std::optional<std::string> ModelDiscovery::ResolveEffectiveKey(ModelType type, const ModelParams& model,
@@ -291,39 +293,39 @@ bool ModelDiscovery::IsDeviceAwareModelType(ModelType type) {
 void ModelDiscovery::PrepareSelectedModels() {
   selected_models_.clear();
   for (const ModelType type : kCatalogued) {
-    for (const bool outbound : {true, false}) {
-      if (!outbound && !IsVoiceProduct(type)) continue;
-      selected_models_[{type, outbound}] = GetBestModel(type, outbound, ModelAccent::BASE, ModelAccent::US);
+    for (const DeviceType side : kBothDirections) {
+      if (!IsMic(side) && !IsVoiceProduct(type)) continue;
+      selected_models_[{type, side}] = GetBestModel(type, side, ModelAccent::BASE, ModelAccent::US);
     }
   }
 }
 
-std::optional<ModelParams> ModelDiscovery::GetSelectedModel(ModelType type, bool outbound,
+std::optional<ModelParams> ModelDiscovery::GetSelectedModel(ModelType type, DeviceType side,
                                                             bool selection_applies) const {
   if (type == ModelType::AccentTranslation && !selection_applies) {
     const Models& models = List(type);
     const auto enrolled = std::ranges::find(models, false, &ModelParams::dynamic);
     if (enrolled != models.end()) return *enrolled;
   }
-  const auto selected = selected_models_.find({type, outbound});
+  const auto selected = selected_models_.find({type, side});
   return selected == selected_models_.end() ? std::nullopt : selected->second;
 }
 
-std::string ModelDiscovery::GetSelectedModelFile(ModelType type, bool outbound) const {
-  const std::optional<ModelParams> selected = GetSelectedModel(type, outbound, true);
+std::string ModelDiscovery::GetSelectedModelFile(ModelType type, DeviceType side) const {
+  const std::optional<ModelParams> selected = GetSelectedModel(type, side);
   return selected ? selected->file_name : "";
 }
 
-bool ModelDiscovery::RemoveSelectedModel(ModelType type, bool outbound) {
-  return selected_models_.erase({type, outbound}) > 0;
+bool ModelDiscovery::RemoveSelectedModel(ModelType type, DeviceType side) {
+  return selected_models_.erase({type, side}) > 0;
 }
 
 PackagedModels ModelDiscovery::GetPackagedModels() const {
   PackagedModels files;
-  for (const bool outbound : {true, false}) {  // inbound models come last, and so win a shared place
+  for (const DeviceType side : kBothDirections) {  // inbound models come last, and so win a shared place
     for (const ModelType type : kCatalogued) {
-      const auto selected = GetSelectedModel(type, outbound, true);
-      if (selected) files.SetModelFileName(type, outbound, selected->file_name);
+      const auto selected = GetSelectedModel(type, side);
+      if (selected) files.SetModelFileName(type, side, selected->file_name);
     }
   }
   return files;

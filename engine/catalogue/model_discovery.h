@@ -2,9 +2,10 @@
 // which one to use.
 //
 //   ModelDiscovery catalogue(models_dir);
-//   catalogue.FetchModels(true);
+//   catalogue.FetchModels(/*include_dynamic=*/true);
 //   const ModelType product = ModelType::NoiseCancellation;
-//   const auto model = catalogue.GetBestModel(product, true, ModelAccent::BASE, ModelAccent::US);
+//   const auto model =
+//       catalogue.GetBestModel(product, DeviceType::Microphone, ModelAccent::BASE, ModelAccent::US);
 //   if (!model) ...
 //   const auto key =
 //       catalogue.ResolveEffectiveKey(product, *model, VoiceType::Masculine, model->masculine_key);
@@ -62,10 +63,10 @@ class ModelDiscovery {
   // ---- What to use
   // The newest model that fits and whose file is still there. Voice products rather get one for another
   // direction or accent than none. Accents count for accent translation alone.
-  std::optional<ModelParams> GetBestModel(ModelType type, bool outbound, ModelAccent accent_in,
+  std::optional<ModelParams> GetBestModel(ModelType type, DeviceType side, ModelAccent accent_in,
                                           ModelAccent accent_out) const;
   // The same, or a default ModelParams.
-  ModelParams GetModelParams(ModelType type, bool outbound, ModelAccent accent_in,
+  ModelParams GetModelParams(ModelType type, DeviceType side, ModelAccent accent_in,
                              ModelAccent accent_out) const;
   // The key to load from the model's file: the preferred one or, in older files, the one that served for it.
   std::optional<std::string> ResolveEffectiveKey(ModelType type, const ModelParams& model, VoiceType voice,
@@ -75,9 +76,10 @@ class ModelDiscovery {
 
   // ---- The selection
   // When selections don't apply to the user, accent translation gets the newest model for enrolled voices.
-  std::optional<ModelParams> GetSelectedModel(ModelType type, bool outbound, bool selection_applies) const;
-  std::string GetSelectedModelFile(ModelType type, bool outbound) const;
-  bool RemoveSelectedModel(ModelType type, bool outbound);
+  std::optional<ModelParams> GetSelectedModel(ModelType type, DeviceType side,
+                                              bool selection_applies = true) const;
+  std::string GetSelectedModelFile(ModelType type, DeviceType side) const;
+  bool RemoveSelectedModel(ModelType type, DeviceType side);
   void ClearSelection() { selected_models_.clear(); }
   PackagedModels GetPackagedModels() const;
 
@@ -85,12 +87,13 @@ class ModelDiscovery {
   // of its product and direction; never a packaged file, the chosen one, or that of the other direction.
 
   // The version's text must be the same. The path's name tells the range of speech enhancement.
-  bool SelectModelByVersion(ModelType type, bool outbound, const std::string& version, ModelAccent accent_in,
-                            ModelAccent accent_out, const std::filesystem::path& requested_path);
+  bool SelectModelByVersion(ModelType type, DeviceType side, const std::string& version,
+                            ModelAccent accent_in, ModelAccent accent_out,
+                            const std::filesystem::path& requested_path);
   // The file must lie in one of the two directories. It may have arrived since the last FetchModels().
-  bool ApplyRequestedModel(ModelType type, bool outbound, const std::filesystem::path& path);
+  bool ApplyRequestedModel(ModelType type, DeviceType side, const std::filesystem::path& path);
   // A model on the vendor's servers, which has no file.
-  bool RegisterRemoteModel(ModelType type, bool outbound, const std::string& version,
+  bool RegisterRemoteModel(ModelType type, DeviceType side, const std::string& version,
                            const std::string& ml_model_key, bool dynamic, ModelAccent accent_in,
                            ModelAccent accent_out);
   // How many of the downloads that were modified last stay in any case; a negative number keeps all.
@@ -114,17 +117,16 @@ class ModelDiscovery {
   const Models& List(ModelType type) const;
 
   // ---- model_maintenance.cpp
-  void Select(ModelType type, bool outbound, ModelParams model);
-  void MaintainLastNModels(ModelType type, bool outbound, const std::string& keep_file_name);
-  std::vector<std::filesystem::path> DownloadsNewestFirst(ModelType type, bool outbound) const;
+  void Select(ModelType type, DeviceType side, ModelParams model);
+  void MaintainLastNModels(ModelType type, DeviceType side, const std::string& keep_file_name);
+  std::vector<std::filesystem::path> DownloadsNewestFirst(ModelType type, DeviceType side) const;
   void DeleteDownload(ModelType type, const std::filesystem::path& file);
 
   const std::string models_dir_;
   const std::string dyn_models_dir_;
   ModelConfigTable overrides_;
   std::map<ModelType, Models> models_;
-  // By product and whether it is for the microphone.
-  std::map<std::pair<ModelType, bool>, std::optional<ModelParams>> selected_models_;
+  std::map<std::pair<ModelType, DeviceType>, std::optional<ModelParams>> selected_models_;
   std::int32_t keep_last_n_ = 3;
 };
 

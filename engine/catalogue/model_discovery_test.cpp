@@ -22,11 +22,11 @@ using testing::Optional;
 
 constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
                     kSe = ModelType::SpeechEnhancement, kStt = ModelType::STT;
-constexpr bool kOutbound = true, kInbound = false;
+constexpr DeviceType kOutbound = DeviceType::Microphone, kInbound = DeviceType::Speaker;
 
-std::string Best(const ModelDiscovery& catalogue, ModelType type, bool outbound,
+std::string Best(const ModelDiscovery& catalogue, ModelType type, DeviceType side,
                  ModelAccent accent_in = ModelAccent::BASE, ModelAccent accent_out = ModelAccent::US) {
-  const auto model = catalogue.GetBestModel(type, outbound, accent_in, accent_out);
+  const auto model = catalogue.GetBestModel(type, side, accent_in, accent_out);
   return model ? model->file_name : "";
 }
 

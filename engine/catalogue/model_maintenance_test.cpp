@@ -17,7 +17,7 @@ using Path = std::filesystem::path;
 
 constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
                     kSe = ModelType::SpeechEnhancement;
-constexpr bool kOutbound = true, kInbound = false;
+constexpr DeviceType kOutbound = DeviceType::Microphone, kInbound = DeviceType::Speaker;
 
 // Each file was modified later than the one before it.
 void Write(const Path& directory, std::initializer_list<const char*> names) {
@@ -38,9 +38,9 @@ std::vector<std::string> Names(const Path& directory) {
   return names;
 }
 
-bool Choose(ModelDiscovery& catalogue, ModelType type, bool outbound, const std::string& version,
+bool Choose(ModelDiscovery& catalogue, ModelType type, DeviceType side, const std::string& version,
             const Path& path = {}, ModelAccent accent_in = ModelAccent::BASE) {
-  return catalogue.SelectModelByVersion(type, outbound, version, accent_in, ModelAccent::US, path);
+  return catalogue.SelectModelByVersion(type, side, version, accent_in, ModelAccent::US, path);
 }
 
 class Maintenance : public testing::Test {

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "common/direction.h"
 #include "common/enums.h"
 
 namespace talvo {
@@ -16,27 +17,27 @@ struct PackagedModels {
   std::string se_inbound;
   std::string se_outbound;
 
-  void SetModelFileName(ModelType type, bool outbound, const std::string& name) {
-    if (const Place place = PlaceOf(type, outbound)) this->*place = name;
+  void SetModelFileName(ModelType type, DeviceType side, const std::string& name) {
+    if (const Place place = PlaceOf(type, side)) this->*place = name;
   }
 
-  std::string GetModelFileName(ModelType type, bool outbound) const {
-    const Place place = PlaceOf(type, outbound);
+  std::string GetModelFileName(ModelType type, DeviceType side) const {
+    const Place place = PlaceOf(type, side);
     return place ? this->*place : "";
   }
 
  private:
   using Place = std::string PackagedModels::*;
 
-  static Place PlaceOf(ModelType type, bool outbound) {
+  static Place PlaceOf(ModelType type, DeviceType side) {
     switch (type) {
       case ModelType::AccentTranslation:
       case ModelType::LanguageTranslation:
         return &PackagedModels::at;
       case ModelType::NoiseCancellation:
-        return outbound ? &PackagedModels::nc_outbound : &PackagedModels::nc_inbound;
+        return IsMic(side) ? &PackagedModels::nc_outbound : &PackagedModels::nc_inbound;
       case ModelType::SpeechEnhancement:
-        return outbound ? &PackagedModels::se_outbound : &PackagedModels::se_inbound;
+        return IsMic(side) ? &PackagedModels::se_outbound : &PackagedModels::se_inbound;
       default:
         return nullptr;
     }

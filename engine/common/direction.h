@@ -1,4 +1,5 @@
-// A direction of the call is a bool in most of the engine: true for the microphone, whose sound goes out.
+// A direction of the call is a DeviceType. Records, and the folders under engine/audio, have a bool in its
+// place: true for the microphone, whose sound goes out.
 #pragma once
 
 #include <string_view>
@@ -8,18 +9,22 @@
 namespace talvo {
 
 // The microphone comes first wherever both are served.
-inline constexpr bool kBothDirections[] = {true, false};
+inline constexpr DeviceType kBothDirections[] = {DeviceType::Microphone, DeviceType::Speaker};
 
 constexpr DeviceType DeviceTypeOf(bool is_mic) {
   return is_mic ? DeviceType::Microphone : DeviceType::Speaker;
 }
 
-constexpr std::string_view DirectionName(bool outbound) {
-  return outbound ? "outbound" : "inbound";
+constexpr bool IsMic(DeviceType side) {
+  return side == DeviceType::Microphone;
 }
 
-constexpr std::string_view ShortDirectionName(bool outbound) {
-  return outbound ? "out" : "in";
+constexpr std::string_view DirectionName(DeviceType side) {
+  return IsMic(side) ? "outbound" : "inbound";
+}
+
+constexpr std::string_view ShortDirectionName(DeviceType side) {
+  return IsMic(side) ? "out" : "in";
 }
 
 }  // namespace talvo

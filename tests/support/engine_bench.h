@@ -27,7 +27,7 @@ namespace talvo::control {
 
 inline constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
                            kSe = ModelType::SpeechEnhancement, kLt = ModelType::LanguageTranslation;
-inline constexpr bool kMic = true, kSpeaker = false;
+inline constexpr DeviceType kMic = DeviceType::Microphone, kSpeaker = DeviceType::Speaker;
 
 class EngineBench {
  public:
@@ -40,7 +40,8 @@ class EngineBench {
     EngineCallbacks callbacks = Recorders();
     if (listen) listen(callbacks);
     service.emplace(dispatcher, callbacks);
-    for (const bool is_mic : kBothDirections) service->Initialize(is_mic, params, directory.path() / "logs");
+    for (const DeviceType side : kBothDirections)
+      service->Initialize(side, params, directory.path() / "logs");
     service->directions().SetSupportedModelTypes({kAt, kSe, kLt}, false);
   }
 
@@ -51,12 +52,14 @@ class EngineBench {
   }
 
   EngineService* operator->() { return &*service; }
-  Direction& operator[](bool is_mic) { return service->directions()[is_mic]; }
-  int Synthesis(const SynthesisParams& request) { return service->synthesizer().Synthesis(request); }
+  Direction& operator[](DeviceType side) { return service->directions()[side]; }
+  std::optional<Changes> Synthesis(const SynthesisParams& request) {
+    return service->synthesizer().Synthesis(request);
+  }
   void SetCall(bool running) { service->model_choice().HandleAudioSessionEvent(running ? 1 : 0, kMic); }
 
   // No engine starts without devices, but one that is resumed runs.
-  void PretendRunning(bool is_mic) { (*this)[is_mic].engine->UnPause(); }
+  void PretendRunning(DeviceType side) { (*this)[side].engine->UnPause(); }
 
   // Runs what has been posted so far, or is due within the delay. The dispatcher ends with that.
   void RunDispatcher(std::chrono::milliseconds delay = {}) {
@@ -94,8 +97,8 @@ class EngineBench {
   }
 
   static std::string Describe(const auto& model) {
-    return fmt::format("{} {} {}", GetShortName(model.model_type), ShortDirectionName(model.is_outbound),
-                       model.model_version);
+    return fmt::format("{} {} {}", GetShortName(model.model_type),
+                       ShortDirectionName(DeviceTypeOf(model.is_outbound)), model.model_version);
   }
 
   EngineCallbacks Recorders() {
@@ -106,7 +109,7 @@ class EngineBench {
       return list;
     };
     callbacks.device_infos_provider = [this] { return devices; };
-    callbacks.is_device_active = [this](bool) { return device_active; };
+    callbacks.is_device_active = [this](DeviceType) { return device_active; };
     callbacks.on_state = [this](const engine_state::EngineState& report) { states.push_back(report.states); };
     callbacks.on_model_readiness = [this](const std::vector<ModelReadyStatus>& list) {
       for (const ModelReadyStatus& status : list) {

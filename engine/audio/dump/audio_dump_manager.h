@@ -1,5 +1,5 @@
-// Records the sound at chosen stages of its way into WAV files, to find out where it goes wrong. It serves the
-// SDK's own devices, which no host can reach on Linux.
+// Records the sound at chosen stages of its way into WAV files, to find out where it goes wrong. It serves
+// the SDK's own devices, which no host can reach on Linux.
 //
 //   AudioDumpManager& dumps = AudioDumpManager::GetInstance();
 //   dumps.Initialize(logs_dir, true);

@@ -18,10 +18,10 @@ constexpr int kBlockMs = 50;
 // The newest model file for the product, with the key of a model in it.
 std::optional<ModelLoadConfig::ModelConfig> FindLocalModel(const std::string& directory, ModelType type) {
   ModelDiscovery catalogue(directory);
-  if (!catalogue.FetchModels(true))
+  if (!catalogue.FetchModels(/*include_dynamic=*/true))
     Log().warn("RawAudioConverterEngine::Initialize: Failed to fetch models from directory: {}", directory);
   const std::optional<ModelParams> model =
-      catalogue.GetBestModel(type, true, ModelAccent::BASE, ModelAccent::US);
+      catalogue.GetBestModel(type, DeviceType::Microphone, ModelAccent::BASE, ModelAccent::US);
   if (!model) {
     Log().error("RawAudioConverterEngine: No suitable models found");
     return std::nullopt;

@@ -1,8 +1,8 @@
 // The machine's sound devices and the programs that use them. No host can reach them on Linux: the lists are
 // empty there, and nothing can be recorded.
 //
-// The service hears the device manager's news, brings it to the SDK thread, and hands out the three parts that
-// it concerns:
+// The service hears the device manager's news, brings it to the SDK thread, and hands out the three parts
+// that it concerns:
 //
 //   AudioService audio(dispatcher, {}, on_devices, {.call_track = ...});
 //   audio.Devices().Initialize("Talvo Microphone", "Talvo Speaker");

@@ -30,8 +30,9 @@ void Directions::SetSupportedModelTypes(const std::vector<ModelType>& types, boo
   supported_model_types_ = types;
   if (!select_in_use) return;
   const bool has_accent = std::ranges::count(types, ModelType::AccentTranslation) > 0;
-  SetInUseModelType(true, has_accent ? ModelType::AccentTranslation : ModelType::NoiseCancellation);
-  SetInUseModelType(false, ModelType::NoiseCancellation);
+  SetInUseModelType(DeviceType::Microphone,
+                    has_accent ? ModelType::AccentTranslation : ModelType::NoiseCancellation);
+  SetInUseModelType(DeviceType::Speaker, ModelType::NoiseCancellation);
 }
 
 bool Directions::ModelUsageAllowed(ModelType type) const {
@@ -41,64 +42,66 @@ bool Directions::ModelUsageAllowed(ModelType type) const {
   return false;
 }
 
-bool Directions::SetInUseModelType(bool is_mic, ModelType type) {
+bool Directions::SetInUseModelType(DeviceType side, ModelType type) {
   if (!ModelUsageAllowed(type)) return false;
-  Direction& direction = (*this)[is_mic];
+  Direction& direction = (*this)[side];
   direction.in_use_model_type = type;
   direction.model_params =
-      model_discovery_ ? model_discovery_->GetSelectedModel(type, is_mic, selection_applies_) : std::nullopt;
-  Log().info("EngineService::SetInUseModelType: {} {}", GetEnumName(type), DirectionName(is_mic));
+      model_discovery_ ? model_discovery_->GetSelectedModel(type, side, selection_applies_) : std::nullopt;
+  Log().info("EngineService::SetInUseModelType: {} {}", GetEnumName(type), DirectionName(side));
   return true;
 }
 
 // ---- Engines ---------------------------------------------------------------------------------------------
 
-bool Directions::IsStarted(bool is_mic) const {
-  return Engine(is_mic) && Engine(is_mic)->IsPipelineStarted();
+bool Directions::IsStarted(DeviceType side) const {
+  return Engine(side) && Engine(side)->IsPipelineStarted();
 }
 
-bool Directions::Start(bool is_mic) try {
-  if (!Engine(is_mic) || IsStarted(is_mic)) return true;
-  const bool started = Engine(is_mic)->Start();
-  if (ShouldPause(is_mic)) {
-    Log().info("EngineService::Start isMic={} Pausing.. device inactive ", is_mic);
-    Engine(is_mic)->Pause();
+bool Directions::Start(DeviceType side) try {
+  if (!Engine(side) || IsStarted(side)) return true;
+  const bool started = Engine(side)->Start();
+  if (ShouldPause(side)) {
+    Log().info("EngineService::Start isMic={} Pausing.. device inactive ", IsMic(side));
+    Engine(side)->Pause();
   }
   return started;
 } catch (const std::exception& error) {
-  Log().error("EngineService::Start isMic:{} err = {}", is_mic, error.what());
+  Log().error("EngineService::Start isMic:{} err = {}", IsMic(side), error.what());
   return false;
 }
 
-void Directions::Stop(bool is_mic) {
-  (*this)[is_mic].synthesis_state.reset();
-  if (IsStarted(is_mic)) Engine(is_mic)->Stop();
+void Directions::Stop(DeviceType side) {
+  (*this)[side].synthesis_state.reset();
+  if (IsStarted(side)) Engine(side)->Stop();
 }
 
 void Directions::Stop() {
-  for (const bool is_mic : kBothDirections) Stop(is_mic);
+  for (const DeviceType side : kBothDirections) Stop(side);
 }
 
-void Directions::RestartPipeline(bool is_mic) try {
-  if (!IsStarted(is_mic)) return;
-  Engine(is_mic)->Stop();
-  Engine(is_mic)->Start();
-  if (ShouldPause(is_mic)) {
-    Log().info("EngineService::RestartPipeline isMic={} Pausing.. device inactive ", is_mic);
-    Engine(is_mic)->Pause();
+void Directions::RestartPipeline(DeviceType side) try {
+  if (!IsStarted(side)) return;
+  Engine(side)->Stop();
+  Engine(side)->Start();
+  if (ShouldPause(side)) {
+    Log().info("EngineService::RestartPipeline isMic={} Pausing.. device inactive ", IsMic(side));
+    Engine(side)->Pause();
   }
 } catch (const std::exception& error) {
   Log().error("EngineService Failed to restart pipeline: {}", error.what());
 }
 
 void Directions::ResetPipelines() {
-  const bool speaker_was_started = IsStarted(false);
-  if (speaker_was_started) Engine(false)->Stop();
-  if (IsStarted(true)) {
-    Engine(true)->Stop();
-    Engine(true)->Start();
+  ConverterEngine* const microphone = Engine(DeviceType::Microphone);
+  ConverterEngine* const speaker = Engine(DeviceType::Speaker);
+  const bool speaker_was_started = IsStarted(DeviceType::Speaker);
+  if (speaker_was_started) speaker->Stop();
+  if (IsStarted(DeviceType::Microphone)) {
+    microphone->Stop();
+    microphone->Start();
   }
-  if (speaker_was_started) Engine(false)->Start();
+  if (speaker_was_started) speaker->Start();
 }
 
 void Directions::HandleStreamError(const StreamErrorInfo& info) {
@@ -107,18 +110,17 @@ void Directions::HandleStreamError(const StreamErrorInfo& info) {
   dispatcher_.DispatchAfter(kRestartDelay, [this, info] { RestartEngine(info.device_type, info.device_id); });
 }
 
-void Directions::RestartEngine(DeviceType device, const std::string& device_id) {
-  const bool is_mic = device == DeviceType::Microphone;
-  Log().info("EngineService::RestartEngine: isMic:{} devId:{}", is_mic, device_id);
-  if (!IsStarted(is_mic)) {
+void Directions::RestartEngine(DeviceType side, const std::string& device_id) {
+  Log().info("EngineService::RestartEngine: isMic:{} devId:{}", IsMic(side), device_id);
+  if (!IsStarted(side)) {
     Log().debug(
         "EngineService::HandleStreamFinished: Pipeline is not running, ignoring stream finished event");
-  } else if (Engine(is_mic)->GetCurrentDevice(is_mic) != device_id) {
+  } else if (Engine(side)->GetCurrentDevice(IsMic(side)) != device_id) {
     Log().debug("EngineService::RestartEngine: Device ID has changed, don't restart");
   } else if (!IsListed(device_id)) {
     Log().debug("EngineService::HandleStreamFinished: Input device not found");
   } else {
-    RestartPipeline(is_mic);
+    RestartPipeline(side);
   }
 }
 
@@ -133,31 +135,31 @@ void Directions::SetStreamControlEnabled(bool enabled) {
   const bool was_enabled = std::exchange(stream_control_enabled_, enabled);
   Log().info("EngineService::SetStreamControlEnabled was_enabled={} enabled={}", was_enabled, enabled);
   if (enabled == was_enabled) return;
-  for (const bool is_mic : kBothDirections) {
-    ConverterEngine* const engine = Engine(is_mic);
+  for (const DeviceType side : kBothDirections) {
+    ConverterEngine* const engine = Engine(side);
     if (!engine) continue;
     if (!enabled && engine->IsPipelinePaused()) {
-      Log().info("EngineService::SetStreamControlEnabled resuming paused pipeline isMic={}", is_mic);
+      Log().info("EngineService::SetStreamControlEnabled resuming paused pipeline isMic={}", IsMic(side));
       engine->UnPause();
-    } else if (engine->IsPipelineRunning() && ShouldPause(is_mic)) {
+    } else if (engine->IsPipelineRunning() && ShouldPause(side)) {
       Log().info("EngineService::SetStreamControlEnabled pausing pipeline isMic={} (device inactive)",
-                 is_mic);
+                 IsMic(side));
       engine->Pause();
     }
   }
 }
 
-void Directions::SetPaused(bool paused, bool is_mic) {
+void Directions::SetPaused(bool paused, DeviceType side) {
   if (!stream_control_enabled_) return;
-  Log().info("EngineService::SetPaused paused={} isMic={}", paused, is_mic);
-  ConverterEngine* const engine = Engine(is_mic);
+  Log().info("EngineService::SetPaused paused={} isMic={}", paused, IsMic(side));
+  ConverterEngine* const engine = Engine(side);
   if (!engine) return;
   if (paused && engine->IsPipelineRunning()) engine->Pause();
   if (!paused && engine->IsPipelinePaused()) engine->UnPause();
 }
 
-bool Directions::IsDeviceActive(bool is_mic) const {
-  return callbacks_.is_device_active && callbacks_.is_device_active(is_mic);
+bool Directions::IsDeviceActive(DeviceType side) const {
+  return callbacks_.is_device_active && callbacks_.is_device_active(side);
 }
 
 }  // namespace talvo::control

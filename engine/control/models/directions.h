@@ -1,7 +1,7 @@
 // The two directions of a call: what each has loaded, and the starting, stopping and pausing of its engine.
 //
-//   directions.SetSupportedModelTypes(products, true);
-//   const ModelType product = directions[true].in_use_model_type;  // of the microphone
+//   directions.SetSupportedModelTypes(products, /*select_in_use=*/true);
+//   const ModelType product = directions[DeviceType::Microphone].in_use_model_type;
 //
 // It is used on the SDK thread. A direction without an engine ignores what it is told.
 #pragma once
@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "catalogue/model_discovery.h"
+#include "common/direction.h"
 #include "common/dispatcher.h"
 #include "control/models/engine_callbacks.h"
 
@@ -39,10 +40,10 @@ class Directions {
   Directions(Dispatcher& dispatcher, const EngineCallbacks& callbacks, const Catalogue& model_discovery);
   ~Directions();
 
-  Direction& operator[](bool is_mic) { return directions_[is_mic ? 0 : 1]; }
-  const Direction& operator[](bool is_mic) const { return directions_[is_mic ? 0 : 1]; }
+  Direction& operator[](DeviceType side) { return directions_[IsMic(side) ? 0 : 1]; }
+  const Direction& operator[](DeviceType side) const { return directions_[IsMic(side) ? 0 : 1]; }
   // Null until the service has been initialised for the direction.
-  ConverterEngine* Engine(bool is_mic) const { return (*this)[is_mic].engine.get(); }
+  ConverterEngine* Engine(DeviceType side) const { return (*this)[side].engine.get(); }
 
   // ---- Products
 
@@ -53,36 +54,36 @@ class Directions {
   std::vector<ModelType> GetSupportedModelTypes() const { return supported_model_types_; }
   bool ModelUsageAllowed(ModelType type) const;
   // Gives the direction the product and its selected model, and loads nothing. False when it isn't allowed.
-  bool SetInUseModelType(bool is_mic, ModelType type);
+  bool SetInUseModelType(DeviceType side, ModelType type);
 
   // ---- Engines
 
   // False when the engine should have started and didn't, as on every platform without devices.
-  bool Start(bool is_mic);
+  bool Start(DeviceType side);
   // Also forgets the direction's request.
-  void Stop(bool is_mic);
+  void Stop(DeviceType side);
   void Stop();
-  void RestartPipeline(bool is_mic);
+  void RestartPipeline(DeviceType side);
   // Restarts the engines that run. The speaker, whose sound echo cancellation needs, is down meanwhile.
   void ResetPipelines();
   // The only operation for other threads. Half a second later it restarts the engine, if that still runs on
   // the device and the device is still there.
   void HandleStreamError(const StreamErrorInfo& info);
-  void RestartEngine(DeviceType device, const std::string& device_id);
+  void RestartEngine(DeviceType side, const std::string& device_id);
 
   // ---- Stream control: an engine pauses while no program uses its device
 
   void SetStreamControlEnabled(bool enabled);
-  void SetPaused(bool paused, bool is_mic);
-  bool IsDeviceActive(bool is_mic) const;
+  void SetPaused(bool paused, DeviceType side);
+  bool IsDeviceActive(DeviceType side) const;
 
   // False for users of the older account service, whose groups choose no model for accent translation.
   bool selection_applies_ = true;
 
  private:
-  bool IsStarted(bool is_mic) const;
+  bool IsStarted(DeviceType side) const;
   bool IsListed(const std::string& device_id) const;
-  bool ShouldPause(bool is_mic) const { return stream_control_enabled_ && !IsDeviceActive(is_mic); }
+  bool ShouldPause(DeviceType side) const { return stream_control_enabled_ && !IsDeviceActive(side); }
 
   Dispatcher& dispatcher_;
   const EngineCallbacks& callbacks_;

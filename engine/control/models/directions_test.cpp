@@ -55,7 +55,7 @@ TEST(Directions, PauseAnIdleDeviceOnlyUnderStreamControl) {
   EXPECT_TRUE(directions.Engine(kSpeaker)->IsPipelinePaused());
 
   directions.ResetPipelines();
-  for (const bool is_mic : kBothDirections) EXPECT_TRUE(directions.Engine(is_mic)->IsPipelineStopped());
+  for (const DeviceType side : kBothDirections) EXPECT_TRUE(directions.Engine(side)->IsPipelineStopped());
 }
 
 TEST(Directions, RestartAfterAStreamErrorOnlyOnTheSameListedDevice) {

@@ -36,7 +36,7 @@ struct EngineCallbacks {
   // ---- Questions, on the SDK thread
   std::function<std::vector<AudioDevice>()> devices_provider;
   std::function<std::vector<AudioDeviceInfo>()> device_infos_provider;
-  std::function<bool(bool is_mic)> is_device_active;  // some program uses the direction's device
+  std::function<bool(DeviceType side)> is_device_active;  // some program uses the direction's device
 
   // ---- Reports, on the SDK thread
   std::function<void(const engine_state::EngineState&)> on_state;

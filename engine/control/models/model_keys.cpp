@@ -38,8 +38,8 @@ ModelParams MakeUpdatedKeyParams(ModelParams model, ModelType type, VoiceType vo
 }
 
 // On the servers, a model for enrolled voices is one model per gender.
-std::string ResolveRemoteModelName(const std::string& name, bool dynamic, bool is_mic, VoiceType voice) {
-  if (name.empty() || dynamic || !is_mic) return name;
+std::string ResolveRemoteModelName(const std::string& name, bool dynamic, DeviceType side, VoiceType voice) {
+  if (name.empty() || dynamic || !IsMic(side)) return name;
   return name + (voice == VoiceType::Feminine ? "_Feminine" : "_Masculine");
 }
 
@@ -77,8 +77,8 @@ void ModelKeys::SetSeParams(const std::string& outbound, const std::string& inbo
   const bool changed = se_params_.Replace(outbound, inbound);
   Log().info("EngineService::SetSeParams: outbound='{}' inbound='{}' changed={}", se_params_.outbound,
              se_params_.inbound, changed);
-  FollowSeMode(true, true);
-  FollowSeMode(false, incoming_se_ability);
+  FollowSeMode(DeviceType::Microphone, /*ability=*/true);
+  FollowSeMode(DeviceType::Speaker, incoming_se_ability);
 }
 
 void ModelKeys::SetAtParams(const std::string& outbound, const std::string& inbound, bool outgoing_at_ability,
@@ -87,53 +87,52 @@ void ModelKeys::SetAtParams(const std::string& outbound, const std::string& inbo
   Log().info("EngineService::SetAtParams: outbound='{}' inbound='{}' changed={}", at_params_.outbound,
              at_params_.inbound, changed);
   if (!changed) return;
-  FollowAtMode(true, outgoing_at_ability);
-  FollowAtMode(false, incoming_at_ability);
+  FollowAtMode(DeviceType::Microphone, outgoing_at_ability);
+  FollowAtMode(DeviceType::Speaker, incoming_at_ability);
 }
 
-void ModelKeys::FollowSeMode(bool is_mic, bool ability) {
-  const Direction& direction = directions_[is_mic];
+void ModelKeys::FollowSeMode(DeviceType side, bool ability) {
+  const Direction& direction = directions_[side];
   if (direction.in_use_model_type != kSe) return;
   if (!ability) {
     Log().info("SetSeParams: inbound SE ability disabled — skipping key resolve and reload");
     return;
   }
-  ResolveAndApplyModelKey(kSe, is_mic, VoiceType::Masculine, "");
-  ReloadWithNewKey(kSe, is_mic);
+  ResolveAndApplyModelKey(kSe, side, VoiceType::Masculine, "");
+  ReloadWithNewKey(kSe, side);
 }
 
-void ModelKeys::FollowAtMode(bool is_mic, bool ability) {
-  const Direction& direction = directions_[is_mic];
+void ModelKeys::FollowAtMode(DeviceType side, bool ability) {
+  const Direction& direction = directions_[side];
   if (direction.in_use_model_type != kAt) return;
   if (!ability) {
-    Log().info("SetAtParams: {} AT ability disabled — skipping key resolve and reload",
-               DirectionName(is_mic));
+    Log().info("SetAtParams: {} AT ability disabled — skipping key resolve and reload", DirectionName(side));
     return;
   }
-  if (direction.synthesis_state) ResolveAndApplyModelKey(kAt, is_mic, direction.synthesis_state->gender, "");
-  ReloadWithNewKey(kAt, is_mic);
+  if (direction.synthesis_state) ResolveAndApplyModelKey(kAt, side, direction.synthesis_state->gender, "");
+  ReloadWithNewKey(kAt, side);
 }
 
-void ModelKeys::ReloadWithNewKey(ModelType type, bool is_mic) {
-  const Direction& direction = directions_[is_mic];
-  const std::string_view setter = type == kSe ? "SetSeParams" : "SetAtParams", side = DirectionName(is_mic);
+void ModelKeys::ReloadWithNewKey(ModelType type, DeviceType side) {
+  const Direction& direction = directions_[side];
+  const std::string_view setter = type == kSe ? "SetSeParams" : "SetAtParams", name = DirectionName(side);
   if (!direction.synthesis_state) {
-    Log().warn("{}: {} pipeline — synthesis state is null, cannot trigger reload", setter, side);
+    Log().warn("{}: {} pipeline — synthesis state is null, cannot trigger reload", setter, name);
     return;
   }
-  const std::string key = GetModelKey(direction.synthesis_state->gender, is_mic);
+  const std::string key = GetModelKey(direction.synthesis_state->gender, side);
   if (key == direction.loaded_key) {
-    Log().info("{}: {} pipeline — {} key unchanged ('{}'): no reload needed", setter, side,
+    Log().info("{}: {} pipeline — {} key unchanged ('{}'): no reload needed", setter, name,
                type == kSe ? "VAD" : "AT", key);
-  } else if (const std::uint64_t sessions = model_switch_state_.SessionCount(is_mic); sessions > 0) {
-    model_switch_state_.QueueModelReload(type, is_mic, GetModelPath(is_mic));
+  } else if (const std::uint64_t sessions = model_switch_state_.SessionCount(side); sessions > 0) {
+    model_switch_state_.QueueModelReload(type, side, GetModelPath(side));
     Log().info("{}: {} active session(s) — deferring {} key change for {} until call ends (new_key='{}')",
-               setter, sessions, GetShortName(type), side, key);
+               setter, sessions, GetShortName(type), name, key);
   } else {
-    Log().info("{}: {} applying new {} key '{}'", setter, side, GetShortName(type), key);
+    Log().info("{}: {} applying new {} key '{}'", setter, name, GetShortName(type), key);
     // The request is read when the function runs: a logout or a newer request may come in between.
-    dispatcher_.Post([this, is_mic] {
-      if (const auto& request = directions_[is_mic].synthesis_state) synthesis_(*request);
+    dispatcher_.Post([this, side] {
+      if (const auto& request = directions_[side].synthesis_state) synthesis_(*request);
     });
   }
 }
@@ -146,88 +145,88 @@ bool ModelKeys::IsAutoMode(ModelType type) const {
 
 // ---- Keys ------------------------------------------------------------------------------------------------
 
-std::string ModelKeys::ResolveModelKey(ModelType type, bool is_mic, VoiceType voice,
+std::string ModelKeys::ResolveModelKey(ModelType type, DeviceType side, VoiceType voice,
                                        const std::string& device) const {
   if (!ModelDiscovery::IsDeviceAwareModelType(type)) return "";
-  const std::optional<AudioDeviceClass> device_class = GetCurrentDeviceClass(is_mic, device);
+  const std::optional<AudioDeviceClass> device_class = GetCurrentDeviceClass(side, device);
   const bool near_field = device_class == AudioDeviceClass::USB;
   const int class_number = device_class ? static_cast<int>(*device_class) : -1;
-  return type == kAt ? ResolveAtModelKey(is_mic, voice, near_field, class_number)
-                     : ResolveSeModelKey(is_mic, near_field, class_number);
+  return type == kAt ? ResolveAtModelKey(side, voice, near_field, class_number)
+                     : ResolveSeModelKey(side, near_field, class_number);
 }
 
-std::optional<AudioDeviceClass> ModelKeys::GetCurrentDeviceClass(bool is_mic,
+std::optional<AudioDeviceClass> ModelKeys::GetCurrentDeviceClass(DeviceType side,
                                                                  const std::string& device) const {
-  const ConverterEngine* const engine = directions_.Engine(is_mic);
-  const std::string id = device.empty() && engine ? engine->GetCurrentDevice(is_mic) : device;
+  const ConverterEngine* const engine = directions_.Engine(side);
+  const std::string id = device.empty() && engine ? engine->GetCurrentDevice(IsMic(side)) : device;
   if (id.empty() || !callbacks_.device_infos_provider) return std::nullopt;
-  const std::optional<AudioDeviceInfo> info = FindDevice(callbacks_.device_infos_provider(), id, is_mic);
+  const std::optional<AudioDeviceInfo> info = FindDevice(callbacks_.device_infos_provider(), id, side);
   if (!info) {
     Log().warn("GetCurrentDeviceClass: device '{}' not found", id);
     return std::nullopt;
   }
-  if (is_mic && headset_detection_ && headset_detection_->HasData())
+  if (IsMic(side) && headset_detection_ && headset_detection_->HasData())
     return headset_detection_->ClassifyDeviceByName(info->name).value_or(info->device_class);
   return info->device_class;
 }
 
-std::string ModelKeys::ResolveSeModelKey(bool is_mic, bool near_field, int device_class) const {
-  const std::string& mode = se_params_.Of(is_mic);
+std::string ModelKeys::ResolveSeModelKey(DeviceType side, bool near_field, int device_class) const {
+  const std::string& mode = se_params_.Of(side);
   if (!mode.empty() && mode != "se_vi_auto") return mode;
-  if (!is_mic) return "se_st_vad_with_rt";
+  if (!IsMic(side)) return "se_st_vad_with_rt";
   const char* const key = near_field ? "se_vi_n_vad" : "se_vi_g_vad";
   Log().debug("ResolveModelKey SE: device_class={} → '{}'", device_class, key);
   return key;
 }
 
-std::string ModelKeys::ResolveAtModelKey(bool is_mic, VoiceType gender, bool near_field,
+std::string ModelKeys::ResolveAtModelKey(DeviceType side, VoiceType gender, bool near_field,
                                          int device_class) const {
-  const std::string& mode = at_params_.Of(is_mic);
+  const std::string& mode = at_params_.Of(side);
   std::string key = "at_masculine_vi_g_vad";  // nobody knows the caller's voice or microphone
   if (std::ranges::count(kFixedAtModes, mode) > 0) {
     key = AtKey(gender, mode);
-  } else if (is_mic) {
+  } else if (IsMic(side)) {
     key = AtKey(gender, near_field ? "at_vi_n_vad" : "at_vi_g_vad");
   }
-  Log().info("ResolveModelKey AT {}: mode='{}' gender={} device_class={} → '{}'", DirectionName(is_mic), mode,
+  Log().info("ResolveModelKey AT {}: mode='{}' gender={} device_class={} → '{}'", DirectionName(side), mode,
              GetEnumName(gender), device_class, key);
   return key;
 }
 
-void ModelKeys::ResolveAndApplyModelKey(ModelType type, bool is_mic, VoiceType voice,
+void ModelKeys::ResolveAndApplyModelKey(ModelType type, DeviceType side, VoiceType voice,
                                         const std::string& device) {
   if (!ModelDiscovery::IsDeviceAwareModelType(type)) return;
-  std::optional<ModelParams>& model = directions_[is_mic].model_params;
+  std::optional<ModelParams>& model = directions_[side].model_params;
   if (const auto fixed = Overrides(type); fixed && !(fixed->masculine.empty() && fixed->feminine.empty())) {
     Log().info(
         "ResolveAndApplyModelKey: {} isMic={} skipping — model_config.json override present (masc='{}' "
         "fem='{}')",
-        GetEnumName(type), is_mic, fixed->masculine, fixed->feminine);
+        GetEnumName(type), IsMic(side), fixed->masculine, fixed->feminine);
     return;
   }
   if (!model) {
-    Log().warn("ResolveAndApplyModelKey: isMic={} no model_params — skipping", is_mic);
+    Log().warn("ResolveAndApplyModelKey: isMic={} no model_params — skipping", IsMic(side));
     return;
   }
-  const std::optional<std::string> key = model_discovery_->ResolveEffectiveKey(
-      type, *model, voice, ResolveModelKey(type, is_mic, voice, device));
+  const std::optional<std::string> key =
+      model_discovery_->ResolveEffectiveKey(type, *model, voice, ResolveModelKey(type, side, voice, device));
   if (!key) {
     Log().error(
         "ResolveAndApplyModelKey: {} isMic={} no recognised keys in model metadata — leaving model_params "
         "unchanged",
-        GetEnumName(type), is_mic);
+        GetEnumName(type), IsMic(side));
     return;
   }
   ModelParams updated = MakeUpdatedKeyParams(*model, type, voice, *key);
   if (updated.masculine_key == model->masculine_key && updated.feminine_key == model->feminine_key) return;
   Log().info("ResolveAndApplyModelKey: {} isMic={} gender={} masc='{}' fem='{}' (was masc='{}' fem='{}')",
-             GetEnumName(type), is_mic, GetEnumName(voice), updated.masculine_key, updated.feminine_key,
+             GetEnumName(type), IsMic(side), GetEnumName(voice), updated.masculine_key, updated.feminine_key,
              model->masculine_key, model->feminine_key);
   model = std::move(updated);
 }
 
-std::string ModelKeys::GetModelKey(VoiceType voice, bool is_mic) const {
-  const std::optional<ModelParams>& model = directions_[is_mic].model_params;
+std::string ModelKeys::GetModelKey(VoiceType voice, DeviceType side) const {
+  const std::optional<ModelParams>& model = directions_[side].model_params;
   if (!model) return "unknown";
   if (const auto fixed = Overrides(model->model_type)) {
     if (voice == VoiceType::Feminine && !fixed->feminine.empty()) return fixed->feminine;
@@ -242,26 +241,27 @@ std::optional<ModelConfigOverrides> ModelKeys::Overrides(ModelType type) const {
 
 // ---- The model in use ------------------------------------------------------------------------------------
 
-std::string ModelKeys::GetModelPath(bool is_mic) const {
-  const std::optional<ModelParams>& model = directions_[is_mic].model_params;
+std::string ModelKeys::GetModelPath(DeviceType side) const {
+  const std::optional<ModelParams>& model = directions_[side].model_params;
   return model ? fs::path_to_string(model->path) : "";
 }
 
-std::string ModelKeys::GetModelFile(bool is_mic) const {
-  const std::optional<ModelParams>& model = directions_[is_mic].model_params;
+std::string ModelKeys::GetModelFile(DeviceType side) const {
+  const std::optional<ModelParams>& model = directions_[side].model_params;
   return model ? model->file_name : "unknown";
 }
 
-int ModelKeys::GetProcBufMs(bool is_mic) const {
-  const ModelType type = directions_[is_mic].in_use_model_type;
+int ModelKeys::GetProcBufMs(DeviceType side) const {
+  const ModelType type = directions_[side].in_use_model_type;
   if (type == ModelType::LanguageTranslation) return 20;
-  return is_mic && type == kAt ? 100 : 50;
+  return IsMic(side) && type == kAt ? 100 : 50;
 }
 
-std::optional<nlohmann::json> ModelKeys::ReadModelMetadata(bool is_mic, const std::string& path) const try {
-  const ConverterEngine* const engine = directions_.Engine(is_mic);
+std::optional<nlohmann::json> ModelKeys::ReadModelMetadata(DeviceType side, const std::string& path) const
+    try {
+  const ConverterEngine* const engine = directions_.Engine(side);
   if (!engine) {
-    Log().warn("ReadModelMetadata: isMic={} engine not initialised", is_mic);
+    Log().warn("ReadModelMetadata: isMic={} engine not initialised", IsMic(side));
     return std::nullopt;
   }
   const std::string text = engine->GetModelMetadata(path);
@@ -282,7 +282,7 @@ std::map<ModelType, std::string> ModelKeys::GetModelVersions() const {
   }
   std::map<ModelType, std::string> versions;
   for (const ModelType type : {kAt, ModelType::NoiseCancellation, kSe}) {
-    if (const auto model = model_discovery_->GetSelectedModel(type, true, true))
+    if (const auto model = model_discovery_->GetSelectedModel(type, DeviceType::Microphone))
       versions[type] = model->version.text;
   }
   return versions;
@@ -290,20 +290,20 @@ std::map<ModelType, std::string> ModelKeys::GetModelVersions() const {
 
 void ModelKeys::WithLoadConfig(const SynthesisParams& request, const nn::SpeakerEmbeddingInfo& user_voice,
                                const std::function<void(const ModelLoadConfig&)>& use) const {
-  const bool is_mic = request.is_mic;
-  const nn::SpeakerEmbeddingInfo voice = is_mic && request.model == kAt ? user_voice : NoSpeakerEmbedding();
+  const DeviceType side = DeviceTypeOf(request.is_mic);
+  const nn::SpeakerEmbeddingInfo voice =
+      request.is_mic && request.model == kAt ? user_voice : NoSpeakerEmbedding();
   const std::optional<ModelConfigOverrides> overrides = Overrides(request.model);
-  ModelLoadConfig::ModelConfig config{.key = GetModelKey(request.gender, is_mic),
+  ModelLoadConfig::ModelConfig config{.key = GetModelKey(request.gender, side),
                                       .speaker_info = &voice,
                                       .overrides = overrides ? &*overrides : nullptr};
   if (RemoteSDKWrapper::GetInstance().Resolve(request.model) == InferenceType::Local) {
-    config.file = GetModelPath(is_mic);
-  } else if (const std::optional<ModelParams>& model = directions_[is_mic].model_params) {
-    config.ml_model_key = ResolveRemoteModelName(model->ml_model_key, model->dynamic, is_mic, request.gender);
+    config.file = GetModelPath(side);
+  } else if (const std::optional<ModelParams>& model = directions_[side].model_params) {
+    config.ml_model_key = ResolveRemoteModelName(model->ml_model_key, model->dynamic, side, request.gender);
     config.speaker_embedding = ResolveSpeakerEmbedding(voice, model->dynamic);
   }
-  use(ModelLoadConfig::ForModel(DeviceTypeOf(is_mic), request.model, GetProcBufMs(is_mic), request.enable,
-                                std::move(config)));
+  use(ModelLoadConfig::ForModel(side, request.model, GetProcBufMs(side), request.enable, std::move(config)));
 }
 
 }  // namespace talvo::control

@@ -41,18 +41,19 @@ class ModelKeys {
   // ---- Keys. An empty device is the one that the direction's engine has.
 
   // What mode and device call for; empty for the other products.
-  std::string ResolveModelKey(ModelType type, bool is_mic, VoiceType voice, const std::string& device) const;
+  std::string ResolveModelKey(ModelType type, DeviceType side, VoiceType voice,
+                              const std::string& device) const;
   // Writes that key, or the one that serves for it in an older file, into the direction's model.
-  void ResolveAndApplyModelKey(ModelType type, bool is_mic, VoiceType voice, const std::string& device);
+  void ResolveAndApplyModelKey(ModelType type, DeviceType side, VoiceType voice, const std::string& device);
   // What the direction would load now; "unknown" without a model.
-  std::string GetModelKey(VoiceType voice, bool is_mic) const;
+  std::string GetModelKey(VoiceType voice, DeviceType side) const;
 
   // ---- The model in use
 
-  std::string GetModelPath(bool is_mic) const;  // empty without one
-  std::string GetModelFile(bool is_mic) const;  // "unknown" without one
-  int GetProcBufMs(bool is_mic) const;
-  std::optional<nlohmann::json> ReadModelMetadata(bool is_mic, const std::string& path) const;
+  std::string GetModelPath(DeviceType side) const;  // empty without one
+  std::string GetModelFile(DeviceType side) const;  // "unknown" without one
+  int GetProcBufMs(DeviceType side) const;
+  std::optional<nlohmann::json> ReadModelMetadata(DeviceType side, const std::string& path) const;
   // Of the models that are selected for the microphone.
   std::map<ModelType, std::string> GetModelVersions() const;
   // Hands `use` what the direction loads for a request, on this machine or on the servers. The record borrows
@@ -71,15 +72,15 @@ class ModelKeys {
 
     // True when they were others before.
     bool Replace(std::string new_outbound, std::string new_inbound);
-    const std::string& Of(bool is_mic) const { return is_mic ? outbound : inbound; }
+    const std::string& Of(DeviceType side) const { return IsMic(side) ? outbound : inbound; }
   };
 
-  void FollowSeMode(bool is_mic, bool ability);
-  void FollowAtMode(bool is_mic, bool ability);
-  void ReloadWithNewKey(ModelType type, bool is_mic);
-  std::optional<AudioDeviceClass> GetCurrentDeviceClass(bool is_mic, const std::string& device) const;
-  std::string ResolveSeModelKey(bool is_mic, bool near_field, int device_class) const;
-  std::string ResolveAtModelKey(bool is_mic, VoiceType gender, bool near_field, int device_class) const;
+  void FollowSeMode(DeviceType side, bool ability);
+  void FollowAtMode(DeviceType side, bool ability);
+  void ReloadWithNewKey(ModelType type, DeviceType side);
+  std::optional<AudioDeviceClass> GetCurrentDeviceClass(DeviceType side, const std::string& device) const;
+  std::string ResolveSeModelKey(DeviceType side, bool near_field, int device_class) const;
+  std::string ResolveAtModelKey(DeviceType side, VoiceType gender, bool near_field, int device_class) const;
   std::optional<ModelConfigOverrides> Overrides(ModelType type) const;
 
   Dispatcher& dispatcher_;

@@ -21,7 +21,7 @@ TEST(ModelKeys, ResolvesModesByVoiceAndDevice) {
   const struct {
     ModelType type;
     const char* mode;
-    bool is_mic;
+    DeviceType side;
     VoiceType voice;
     const char* device;
     const char* key;
@@ -42,11 +42,11 @@ TEST(ModelKeys, ResolvesModesByVoiceAndDevice) {
       {kSe, "SE_ST_VAD", kMic, kMasculine, "headset", "se_st_vad"},
       {kNc, "", kMic, kMasculine, "headset", ""},
   };
-  for (const auto& [type, mode, is_mic, voice, device, key] : cases) {
-    const char *const outbound = is_mic ? mode : "other", *const inbound = is_mic ? "other" : mode;
+  for (const auto& [type, mode, side, voice, device, key] : cases) {
+    const char *const outbound = IsMic(side) ? mode : "other", *const inbound = IsMic(side) ? "other" : mode;
     bench->model_keys().SetAtParams(outbound, inbound, true, true);
     bench->model_keys().SetSeParams(outbound, inbound, true);
-    EXPECT_EQ(bench->model_keys().ResolveModelKey(type, is_mic, voice, device), key) << mode;
+    EXPECT_EQ(bench->model_keys().ResolveModelKey(type, side, voice, device), key) << mode;
   }
 }
 
@@ -112,14 +112,14 @@ TEST(ModelKeys, DoesNotReviveARequestThatALogoutHasEnded) {
 TEST(ModelKeys, GivesTheUsersVoiceAndLongerBlocksToTheMicrophonesAccentAlone) {
   EngineBench bench({"AT5.0.LATAM.US", "SE1.0"});
   const nn::SpeakerEmbeddingInfo voice{.speaker = std::vector<float>{1}, .valid = true};
-  for (const auto& [type, is_mic] : {std::pair(kAt, kMic), std::pair(kAt, kSpeaker), std::pair(kSe, kMic)}) {
-    bench->directions().SetInUseModelType(is_mic, type);
+  for (const auto& [type, side] : {std::pair(kAt, kMic), std::pair(kAt, kSpeaker), std::pair(kSe, kMic)}) {
+    bench->directions().SetInUseModelType(side, type);
     std::pair<bool, int> given;
     bench->model_keys().WithLoadConfig(
-        {.model = type, .is_mic = is_mic}, voice, [&](const ModelLoadConfig& config) {
+        {.model = type, .is_mic = IsMic(side)}, voice, [&](const ModelLoadConfig& config) {
           given = {config.model_config->speaker_info->valid, config.proc_buf_ms};
         });
-    EXPECT_EQ(given, type == kAt && is_mic ? std::pair(true, 100) : std::pair(false, 50));
+    EXPECT_EQ(given, type == kAt && side == kMic ? std::pair(true, 100) : std::pair(false, 50));
   }
 }
 

@@ -27,7 +27,7 @@ bool Synthesizer::Reload(Request& request) {
   const SynthesisParams& params = request.params;
   try {
     // A product that the user doesn't have loads nothing, and its request goes on.
-    if (directions_.SetInUseModelType(params.is_mic, params.model) && !LoadModel(request)) return false;
+    if (directions_.SetInUseModelType(request.side, params.model) && !LoadModel(request)) return false;
   } catch (const std::exception& error) {
     Log().error("{}: Failed to load model exception: '{}'", "Synthesis", error.what());
     return false;
@@ -51,42 +51,44 @@ bool Synthesizer::LoadModel(Request& request) {
   if (request.device_class_changed)
     Log().info("EngineService::Synthesis: Reloading {} model — device class changed",
                GetEnumName(params.model));
-  model_keys_.ResolveAndApplyModelKey(params.model, params.is_mic, params.gender, params.device);
-  if (!HandleMissingModelFile(params)) return false;
+  model_keys_.ResolveAndApplyModelKey(params.model, request.side, params.gender, params.device);
+  if (!HandleMissingModelFile(request)) return false;
   LoadVoiceModel(request);
   return true;
 }
 
 // ---- Voice models ----------------------------------------------------------------------------------------
 
-bool Synthesizer::HandleMissingModelFile(const SynthesisParams& params) {
+bool Synthesizer::HandleMissingModelFile(const Request& request) {
+  const SynthesisParams& params = request.params;
   if (RemoteSDKWrapper::GetInstance().Resolve(params.model) == InferenceType::Remote) return true;
-  const std::string path = model_keys_.GetModelPath(params.is_mic);
+  const std::string path = model_keys_.GetModelPath(request.side);
   if (fs::file_exists(path)) return true;
   Log().warn("Synthesis: Model file not found at '{}' for type:{}, isMic:{}", path, GetEnumName(params.model),
              params.is_mic);
   if (callbacks_.on_model_file_missing) callbacks_.on_model_file_missing();
-  if (params.model != ModelType::AccentTranslation) return FallBackToAnotherFile(params);
+  if (params.model != ModelType::AccentTranslation) return FallBackToAnotherFile(request);
 
   // Another file might speak with another accent.
-  model_discovery_->RemoveSelectedModel(params.model, params.is_mic);
+  model_discovery_->RemoveSelectedModel(params.model, request.side);
   if (callbacks_.on_model_missing) callbacks_.on_model_missing(params);
   return false;
 }
 
-bool Synthesizer::FallBackToAnotherFile(const SynthesisParams& params) {
-  const ModelType type = params.model;
+bool Synthesizer::FallBackToAnotherFile(const Request& request) {
+  const DeviceType side = request.side;
+  const ModelType type = request.params.model;
   const std::optional<ModelParams> best =
-      model_discovery_->GetBestModel(type, params.is_mic, ModelAccent::BASE, ModelAccent::US);
+      model_discovery_->GetBestModel(type, side, ModelAccent::BASE, ModelAccent::US);
   if (!best) {
-    Log().warn("Synthesis: No valid fallback for type:{}, isMic:{}", GetEnumName(type), params.is_mic);
+    Log().warn("Synthesis: No valid fallback for type:{}, isMic:{}", GetEnumName(type), IsMic(side));
     return false;
   }
   Log().warn("Synthesis: Falling back to '{}' for type:{}, isMic:{}", fs::path_to_string(best->path),
-             GetEnumName(type), params.is_mic);
-  model_discovery_->ApplyRequestedModel(type, params.is_mic, best->path);
-  directions_[params.is_mic].model_params = best;
-  model_keys_.ResolveAndApplyModelKey(type, params.is_mic, params.gender, "");
+             GetEnumName(type), IsMic(side));
+  model_discovery_->ApplyRequestedModel(type, side, best->path);
+  request.direction.model_params = best;
+  model_keys_.ResolveAndApplyModelKey(type, side, request.params.gender, "");
   return true;
 }
 
@@ -95,7 +97,7 @@ void Synthesizer::LoadVoiceModel(Request& request) {
   model_keys_.WithLoadConfig(params, personalisation_.speaker_embedding_, [&](const ModelLoadConfig& config) {
     request.direction.engine->LoadModel(config);
   });
-  request.new_key = model_keys_.GetModelKey(params.gender, params.is_mic);
+  request.new_key = model_keys_.GetModelKey(params.gender, request.side);
   request.key_changed = ModelDiscovery::IsDeviceAwareModelType(params.model) && !request.new_key.empty() &&
                         request.new_key != request.direction.loaded_key;
 }
@@ -127,8 +129,8 @@ ModelLoadConfig Synthesizer::TranslationConfig(const SynthesisParams& params) co
     languages.conversation_id = wish->conversation_id;
     if (wish->crossfade_config) languages.crossfade = WithinLimits(*wish->crossfade_config);
   }
-  return ModelLoadConfig::ForLanguageTranslation(DeviceTypeOf(params.is_mic),
-                                                 model_keys_.GetProcBufMs(params.is_mic), params.enable,
+  const DeviceType side = DeviceTypeOf(params.is_mic);
+  return ModelLoadConfig::ForLanguageTranslation(side, model_keys_.GetProcBufMs(side), params.enable,
                                                  std::move(languages));
 }
 

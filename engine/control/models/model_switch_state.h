@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "catalogue/model_discovery.h"
+#include "common/direction.h"
 
 namespace talvo::control {
 
@@ -22,26 +23,26 @@ constexpr bool IsSpeechIntelligenceModel(ModelType type) {
 
 class ModelSwitchState {
  public:
-  using Key = std::pair<ModelType, bool>;  // the product, and whether it is for the microphone
+  using Key = std::pair<ModelType, DeviceType>;
   // A path tells what a reload was queued for. The reload itself takes what is selected by then.
   using Reloads = std::map<Key, std::filesystem::path>;
 
   // ---- Reloads
-  void QueueModelReload(ModelType type, bool outbound, const std::filesystem::path& path);
-  void RemoveFromReloadQueue(ModelType type, bool outbound) { reload_queue_.erase({type, outbound}); }
-  bool ModelReloadRequired(ModelType type, bool outbound) const;
-  bool IsSamePathQueuedForReload(ModelType type, bool outbound, const std::filesystem::path& path) const;
+  void QueueModelReload(ModelType type, DeviceType side, const std::filesystem::path& path);
+  void RemoveFromReloadQueue(ModelType type, DeviceType side) { reload_queue_.erase({type, side}); }
+  bool ModelReloadRequired(ModelType type, DeviceType side) const;
+  bool IsSamePathQueuedForReload(ModelType type, DeviceType side, const std::filesystem::path& path) const;
 
   // ---- Calls
   // Gives the reloads that are due now, which are the direction's when it has become idle. They stay queued.
-  Reloads UpdateSessionCount(std::uint64_t count, bool is_mic);
-  std::uint64_t SessionCount(bool is_mic) const { return session_counts_[is_mic ? 0 : 1]; }
+  Reloads UpdateSessionCount(std::uint64_t count, DeviceType side);
+  std::uint64_t SessionCount(DeviceType side) const { return session_counts_[IsMic(side) ? 0 : 1]; }
 
   // ---- Downloads
   void AddPendingModel(const SelectedModelInfo& info);
-  void RemovePendingModel(ModelType type, bool outbound) { pending_models_.erase({type, outbound}); }
-  std::optional<SelectedModelInfo> PendingModel(ModelType type, bool outbound) const;
-  bool IsSamePendingModel(ModelType type, bool outbound, const std::string& version) const;
+  void RemovePendingModel(ModelType type, DeviceType side) { pending_models_.erase({type, side}); }
+  std::optional<SelectedModelInfo> PendingModel(ModelType type, DeviceType side) const;
+  bool IsSamePendingModel(ModelType type, DeviceType side, const std::string& version) const;
   bool HasPendingModels() const { return !pending_models_.empty(); }
   bool HasPendingQsiModel() const;
 

@@ -13,9 +13,9 @@ void Personalisation::Initialize(const std::string& models_dir) {
 }
 
 bool Personalisation::SetVoicePersonalisationFeature(bool enable) {
-  const auto model = model_discovery_
-                         ? model_discovery_->GetSelectedModel(ModelType::AccentTranslation, true, true)
-                         : std::nullopt;
+  const auto model = model_discovery_ ? model_discovery_->GetSelectedModel(ModelType::AccentTranslation,
+                                                                           DeviceType::Microphone)
+                                      : std::nullopt;
   if (!model || model->version < Version("4.0")) {
     Log().warn(
         "SetVoicePersonalisationFeature: cannot enable personalisation, no supported AT model present");
@@ -42,7 +42,7 @@ nn::SpeakerEmbeddingInfo Personalisation::GetSpeakerEmbedding(std::vector<float>
 
 bool Personalisation::ApplySpeakerEmbedding(const nn::SpeakerEmbeddingInfo& info) {
   constexpr std::string_view kOperation = "ApplySpeakerEmbedding";
-  const Direction& microphone = directions_[true];
+  const Direction& microphone = directions_[DeviceType::Microphone];
   if (!microphone.engine) {
     Log().error("{}: converter_engine is null", kOperation);
     return false;

@@ -1,11 +1,14 @@
 // Applies a synthesis request to its direction. It compares the request with the one before, and does only
-// what the difference calls for: another device, a reload of the model, or just the switch for conversion.
+// what the difference calls for: another device, a reload of the model, or just the switch for conversion. It
+// serves the SDK's own devices, which no host can reach on Linux.
 //
-//   const int changes = synthesizer.Synthesis({.enable = true, .model = ModelType::NoiseCancellation});
+//   const auto changes = synthesizer.Synthesis({.enable = true, .model = ModelType::NoiseCancellation});
+//   if (!changes) return;  // refused
 //
 // It is used on the SDK thread, which waits while a model loads.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "control/models/directions.h"
@@ -22,29 +25,27 @@ class Synthesizer {
               ModelSwitchState& model_switch_state, ModelKeys& model_keys,
               const Personalisation& personalisation);
 
-  // Gives the change mask (state_building.h). It is 0 when nothing has changed, and also when the request is
-  // refused: its direction has no engine, or its model is missing or doesn't load. A refused request is
-  // neither stored nor reported.
-  int Synthesis(const SynthesisParams& params);
+  // Gives what has changed, or std::nullopt when the request is refused: its direction has no engine, or its
+  // model is missing or doesn't load. A refused request is neither stored nor reported.
+  std::optional<Changes> Synthesis(const SynthesisParams& params);
 
  private:
   // A request on its way through the steps.
   struct Request {
     const SynthesisParams params;  // a copy, because the caller's may be the stored one
+    const DeviceType side;
     Direction& direction;
-    int change_mask = 0;
+    Changes changes;
     bool device_class_changed = false;
     std::string new_key;  // of the voice model that was loaded for it
     bool key_changed = false;
-
-    bool Changed(int bits) const { return (change_mask & bits) != 0; }
   };
 
   // ---- synthesizer.cpp
 
-  void DropRedundantReload(const SynthesisParams& params);
+  void DropRedundantReload(const Request& request);
   void Compare(Request& request) const;
-  int ChangeMask(const SynthesisParams& params, const SynthesisParams& stored) const;
+  Changes ChangesSince(const SynthesisParams& stored, const Request& request) const;
   void EndTranslation(const Request& request);
   void StopForChange(Request& request);
   void CheckDeviceClass(Request& request);
@@ -52,17 +53,17 @@ class Synthesizer {
   void SwitchConversion(const Request& request);
   void StartAndStore(const Request& request);
   void UpdateLanguages(const Request& request);
-  void NotifyLanguageConfigChange(bool is_mic, const LanguageTranslationConfig& config) const;
+  void NotifyLanguageConfigChange(DeviceType side, const LanguageTranslationConfig& config) const;
   void DetermineAndNotifyStateChanges(const Request& request, const SynthModelState& before) const;
-  void SendModelKeyChangeEvent(const SynthesisParams& params) const;
+  void SendModelKeyChangeEvent(const Request& request) const;
   void FinishDeferredSwitch(const Request& request);
 
   // ---- model_loading.cpp
 
   bool Reload(Request& request);
   bool LoadModel(Request& request);
-  bool HandleMissingModelFile(const SynthesisParams& params);
-  bool FallBackToAnotherFile(const SynthesisParams& params);
+  bool HandleMissingModelFile(const Request& request);
+  bool FallBackToAnotherFile(const Request& request);
   void LoadVoiceModel(Request& request);
   void LoadTranslation(const Request& request);
   ModelLoadConfig TranslationConfig(const SynthesisParams& params) const;

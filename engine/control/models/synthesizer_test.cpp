@@ -14,7 +14,8 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-constexpr int kEverything = kEnableChanged | kGenderChanged | kDeviceChanged | kModelChanged;
+constexpr Changes kNothing, kEverything{.enable = true, .gender = true, .device = true, .model = true};
+constexpr std::nullopt_t kRefused = std::nullopt;
 
 SynthesisParams Translation(const std::string& language_out, bool enable = true) {
   return {.enable = enable, .model = kLt, .lt_config = LanguageTranslationConfig{"en-US", language_out}};
@@ -25,35 +26,36 @@ TEST(Synthesizer, DoesOnlyWhatTheDifferenceCallsFor) {
   const struct {
     const char* what;
     SynthesisParams request;
-    int mask;
+    Changes changes;
     std::vector<std::string> loads;
   } steps[] = {
       {"the first", {.enable = true, .device = "laptop"}, kEverything, {"NC out 1.0"}},
-      {"the same", {.enable = true, .device = "laptop"}, 0, {}},
-      {"off", {.device = "laptop"}, kEnableChanged, {}},
+      {"the same", {.enable = true, .device = "laptop"}, kNothing, {}},
+      {"off", {.device = "laptop"}, {.enable = true}, {}},
       {"a voice, which noise has not",
        {.device = "laptop", .gender = VoiceType::Feminine},
-       kGenderChanged,
+       {.gender = true},
        {}},
-      {"a device", {.device = "headset", .gender = VoiceType::Feminine}, kDeviceChanged, {}},
+      {"a device", {.device = "headset", .gender = VoiceType::Feminine}, {.device = true}, {}},
       {"a product",
        {.enable = true, .model = kAt, .device = "headset", .gender = VoiceType::Feminine},
-       kEnableChanged | kModelChanged,
+       {.enable = true, .model = true},
        {"AT out 4.0"}},
-      {"a voice", {.enable = true, .model = kAt, .device = "headset"}, kGenderChanged, {"AT out 4.0"}},
+      {"a voice", {.enable = true, .model = kAt, .device = "headset"}, {.gender = true}, {"AT out 4.0"}},
       {"the other direction", {.device = "speaker", .is_mic = false}, kEverything, {"NC in 1.0"}},
       {"whose voice doesn't count",
        {.device = "speaker", .gender = VoiceType::Feminine, .is_mic = false},
-       0,
+       kNothing,
        {}},
   };
-  for (const auto& [what, request, mask, loads] : steps) {
+  for (const auto& [what, request, changes, loads] : steps) {
     SCOPED_TRACE(what);
-    EXPECT_EQ(bench.Synthesis(request), mask);
+    EXPECT_EQ(bench.Synthesis(request), changes);
+    const Direction& direction = bench[DeviceTypeOf(request.is_mic)];
     EXPECT_EQ(std::exchange(bench.loads, {}), loads);
     EXPECT_THAT(std::exchange(bench.states, {}), SizeIs(1));
-    EXPECT_EQ(bench[request.is_mic].engine->IsSynthesisEnabled(), request.enable);
-    EXPECT_EQ(bench[request.is_mic].engine->GetCurrentDevice(request.is_mic), request.device);
+    EXPECT_EQ(direction.engine->IsSynthesisEnabled(), request.enable);
+    EXPECT_EQ(direction.engine->GetCurrentDevice(request.is_mic), request.device);
   }
   EXPECT_EQ(bench[kMic].loaded_key, "at_masculine_vi_n_vad");
 }
@@ -74,7 +76,7 @@ TEST(Synthesizer, LoadsNoProductThatTheUserLacks) {
   EngineBench bench({"OB-NC1.0", "SE1.0"});
   bench->directions().SetSupportedModelTypes({}, true);
   bench.Synthesis({.enable = true});
-  EXPECT_EQ(bench.Synthesis({.enable = true, .model = kSe}), 0);
+  EXPECT_EQ(bench.Synthesis({.enable = true, .model = kSe}), kNothing);
   bench->directions().Stop();
   bench.Synthesis({.enable = true, .model = kSe});
   EXPECT_EQ(bench[kMic].in_use_model_type, kNc);
@@ -83,7 +85,7 @@ TEST(Synthesizer, LoadsNoProductThatTheUserLacks) {
 
 TEST(Synthesizer, RefusesARequestWhoseModelDoesNotLoad) {
   EngineBench bench({"OB-NC3.0"});
-  EXPECT_EQ(bench.Synthesis({.enable = true}), 0);
+  EXPECT_EQ(bench.Synthesis({.enable = true}), kRefused);
   EXPECT_FALSE(bench[kMic].synthesis_state);
   EXPECT_FALSE(bench[kMic].engine->IsSynthesisEnabled());
   EXPECT_THAT(bench.loads, IsEmpty());
@@ -94,10 +96,10 @@ TEST(Synthesizer, ReplacesAVanishedFileUnlessItIsAnAccent) {
   EngineBench bench({"OB-NC1.0", "OB-NC2.0", "AT3.9.BASE.US", "AT4.0.BASE.US"});
   for (const char* name : {"OB-NC2.0", "AT4.0.BASE.US"}) remove(bench.File(bench.params.models_dir, name));
   EXPECT_EQ(bench.Synthesis({.enable = true}), kEverything);
-  EXPECT_EQ(bench.Synthesis({.enable = true, .model = kAt}), 0);
+  EXPECT_EQ(bench.Synthesis({.enable = true, .model = kAt}), kRefused);
   EXPECT_THAT(bench->model_keys().GetModelVersions(), ElementsAre(testing::Pair(kNc, "1.0")));
   remove(bench.File(bench.params.models_dir, "OB-NC1.0"));
-  EXPECT_EQ(bench.Synthesis({.enable = true}), 0);
+  EXPECT_EQ(bench.Synthesis({.enable = true}), kRefused);
   EXPECT_THAT(bench.loads, ElementsAre("NC out 1.0"));
   EXPECT_THAT(bench.missing, ElementsAre("file", "file", "AT", "file"));
 }
@@ -106,7 +108,7 @@ TEST(Synthesizer, FollowsTheMicrophonesClassButNotDuringACall) {
   EngineBench bench({"SE1.0"});
   bench.Synthesis({.enable = true, .model = kSe, .device = "laptop"});
   bench.events.clear();
-  EXPECT_EQ(bench.Synthesis({.enable = true, .model = kSe, .device = "headset"}), kDeviceChanged);
+  EXPECT_EQ(bench.Synthesis({.enable = true, .model = kSe, .device = "headset"}), Changes{.device = true});
   EXPECT_EQ(bench[kMic].loaded_key, "se_vi_n_vad");
   const std::string keys =
       R"("change":"outbound","outboundKey":"se_vi_n_vad","inboundKey":"se_st_vad_with_rt"})";
@@ -125,14 +127,14 @@ TEST(Synthesizer, FollowsTheMicrophonesClassButNotDuringACall) {
 TEST(Synthesizer, OpensUpdatesAndEndsATranslation) {
   EngineBench bench({});
   const auto asked_language = [] { return remote::test::LastAudioParams().language.value().language_out; };
-  EXPECT_EQ(bench.Synthesis(Translation("")), 0) << "both languages are needed to switch it on";
+  EXPECT_EQ(bench.Synthesis(Translation("")), kRefused) << "both languages are needed to switch it on";
   EXPECT_EQ(bench.Synthesis({.model = kLt}), kEverything);
-  EXPECT_EQ(bench.Synthesis(Translation("es-ES")), kEnableChanged);
+  EXPECT_EQ(bench.Synthesis(Translation("es-ES")), Changes{.enable = true});
   EXPECT_EQ(asked_language(), "es-ES");
 
   bench.PretendRunning(kMic);
   bench.states.clear();
-  EXPECT_EQ(bench.Synthesis(Translation("fr-FR")), kLanguageChanged);
+  EXPECT_EQ(bench.Synthesis(Translation("fr-FR")), Changes{.language = true});
   EXPECT_EQ(asked_language(), "es-ES") << "the session goes on";
   ASSERT_THAT(bench.states, SizeIs(1));
   EXPECT_EQ(to_json(engine_state::EngineState{bench.states[0]}),

@@ -11,12 +11,12 @@
 namespace talvo::telemetry_helpers {
 namespace {
 
-std::string_view Flow(ModelType type, bool is_mic) {
+std::string_view Flow(ModelType type, DeviceType side) {
   switch (type) {
     case ModelType::NoiseCancellation:
-      return is_mic ? "NC_OUT" : "NC_IN";
+      return IsMic(side) ? "NC_OUT" : "NC_IN";
     case ModelType::SpeechEnhancement:
-      return is_mic ? "SE_OUT" : "SE_IN";
+      return IsMic(side) ? "SE_OUT" : "SE_IN";
     case ModelType::AccentTranslation:
       return "AT";
     default:
@@ -24,30 +24,32 @@ std::string_view Flow(ModelType type, bool is_mic) {
   }
 }
 
-std::string KeyMembers(bool is_mic, const std::string& outbound_key, const std::string& inbound_key) {
-  return fmt::format(R"("change":"{}","outboundKey":{},"inboundKey":{})", DirectionName(is_mic),
+std::string KeyMembers(DeviceType side, const std::string& outbound_key, const std::string& inbound_key) {
+  return fmt::format(R"("change":"{}","outboundKey":{},"inboundKey":{})", DirectionName(side),
                      Quoted(outbound_key), Quoted(inbound_key));
 }
 
 }  // namespace
 
-std::string BuildModelSwitchEventPropsJson(ModelType type, bool is_mic, const std::string& file_name) {
-  return fmt::format(R"({{"Flow":"{}","FileName":{}}})", Flow(type, is_mic), Quoted(file_name));
+std::string BuildModelSwitchEventPropsJson(ModelType type, DeviceType side, const std::string& file_name) {
+  return fmt::format(R"({{"Flow":"{}","FileName":{}}})", Flow(type, side), Quoted(file_name));
 }
 
-std::string BuildModelLoadFailedEventPropsJson(ModelType type, bool outbound, const std::string& file_name) {
-  return BuildModelSwitchEventPropsJson(type, outbound, file_name);
+std::string BuildModelLoadFailedEventPropsJson(ModelType type, DeviceType side,
+                                               const std::string& file_name) {
+  return BuildModelSwitchEventPropsJson(type, side, file_name);
 }
 
-std::string BuildSEKeyChangeEventPropsJson(bool is_mic, const std::string& outbound_key,
+std::string BuildSEKeyChangeEventPropsJson(DeviceType side, const std::string& outbound_key,
                                            const std::string& inbound_key) {
-  return fmt::format("{{{}}}", KeyMembers(is_mic, outbound_key, inbound_key));
+  return fmt::format("{{{}}}", KeyMembers(side, outbound_key, inbound_key));
 }
 
-std::string BuildModelKeyChangeEventPropsJson(ModelType type, bool is_mic, const std::string& outbound_key,
+std::string BuildModelKeyChangeEventPropsJson(ModelType type, DeviceType side,
+                                              const std::string& outbound_key,
                                               const std::string& inbound_key) {
   return fmt::format(R"({{"modelType":"{}",{}}})", GetEnumName(type),
-                     KeyMembers(is_mic, outbound_key, inbound_key));
+                     KeyMembers(side, outbound_key, inbound_key));
 }
 
 }  // namespace talvo::telemetry_helpers

@@ -8,13 +8,14 @@
 namespace talvo::telemetry_helpers {
 
 // A direction has gone over to another file, or has failed to.
-std::string BuildModelSwitchEventPropsJson(ModelType type, bool is_mic, const std::string& file_name);
-std::string BuildModelLoadFailedEventPropsJson(ModelType type, bool outbound, const std::string& file_name);
+std::string BuildModelSwitchEventPropsJson(ModelType type, DeviceType side, const std::string& file_name);
+std::string BuildModelLoadFailedEventPropsJson(ModelType type, DeviceType side, const std::string& file_name);
 
 // A direction has loaded another of the models in its file.
-std::string BuildSEKeyChangeEventPropsJson(bool is_mic, const std::string& outbound_key,
+std::string BuildSEKeyChangeEventPropsJson(DeviceType side, const std::string& outbound_key,
                                            const std::string& inbound_key);
-std::string BuildModelKeyChangeEventPropsJson(ModelType type, bool is_mic, const std::string& outbound_key,
+std::string BuildModelKeyChangeEventPropsJson(ModelType type, DeviceType side,
+                                              const std::string& outbound_key,
                                               const std::string& inbound_key);
 
 }  // namespace talvo::telemetry_helpers

@@ -5,6 +5,7 @@
 #include <exception>
 #include <utility>
 
+#include "common/direction.h"
 #include "common/log.h"
 
 namespace talvo::control {
@@ -16,34 +17,35 @@ using engine_state::StatusState;
 // Where a product stands in a report.
 struct Place {
   ModelType type;
-  bool is_mic;
+  DeviceType side;
   std::optional<StatusState> EngineStateData::*enabled;
   std::optional<bool> EngineStateData::*engaged;
 };
 
 using Data = EngineStateData;
+constexpr DeviceType kOutbound = DeviceType::Microphone, kInbound = DeviceType::Speaker;
 constexpr Place kPlaces[] = {
-    {ModelType::AccentTranslation, true, &Data::atEnabledStatus, &Data::atEngagedStatus},
-    {ModelType::AccentTranslation, false, &Data::inboundAtEnabledStatus, &Data::inboundAtEngagedStatus},
-    {ModelType::NoiseCancellation, true, &Data::ncEnabledStatus, &Data::ncEngagedStatus},
-    {ModelType::NoiseCancellation, false, &Data::inboundNcEnabledStatus, &Data::inboundNcEngagedStatus},
-    {ModelType::SpeechEnhancement, true, &Data::seEnabledStatus, &Data::seEngagedStatus},
-    {ModelType::SpeechEnhancement, false, &Data::inboundSeEnabledStatus, &Data::inboundSeEngagedStatus},
-    {ModelType::LanguageTranslation, true, &Data::ltEnabledStatus, &Data::ltEngagedStatus},
-    {ModelType::LanguageTranslation, false, &Data::inboundLtEnabledStatus, &Data::inboundLtEngagedStatus},
+    {ModelType::AccentTranslation, kOutbound, &Data::atEnabledStatus, &Data::atEngagedStatus},
+    {ModelType::AccentTranslation, kInbound, &Data::inboundAtEnabledStatus, &Data::inboundAtEngagedStatus},
+    {ModelType::NoiseCancellation, kOutbound, &Data::ncEnabledStatus, &Data::ncEngagedStatus},
+    {ModelType::NoiseCancellation, kInbound, &Data::inboundNcEnabledStatus, &Data::inboundNcEngagedStatus},
+    {ModelType::SpeechEnhancement, kOutbound, &Data::seEnabledStatus, &Data::seEngagedStatus},
+    {ModelType::SpeechEnhancement, kInbound, &Data::inboundSeEnabledStatus, &Data::inboundSeEngagedStatus},
+    {ModelType::LanguageTranslation, kOutbound, &Data::ltEnabledStatus, &Data::ltEngagedStatus},
+    {ModelType::LanguageTranslation, kInbound, &Data::inboundLtEnabledStatus, &Data::inboundLtEngagedStatus},
 };
 
 // The models of speech intelligence have no place.
-void Store(EngineStateData& data, ModelType type, bool is_mic, const StatusState& status, bool engaged) {
+void Store(EngineStateData& data, ModelType type, DeviceType side, const StatusState& status, bool engaged) {
   for (const Place& place : kPlaces) {
-    if (place.type != type || place.is_mic != is_mic) continue;
+    if (place.type != type || place.side != side) continue;
     data.*place.enabled = status;
     data.*place.engaged = engaged;
   }
 }
 
-void StoreLanguages(EngineStateData& data, bool is_mic, const LanguageTranslationConfig& config) {
-  (is_mic ? data.ltLanguages : data.inboundLtLanguages) =
+void StoreLanguages(EngineStateData& data, DeviceType side, const LanguageTranslationConfig& config) {
+  (IsMic(side) ? data.ltLanguages : data.inboundLtLanguages) =
       engine_state::LanguageState{config.language_in, config.language_out};
 }
 
@@ -58,12 +60,11 @@ std::string ReasonToSwitchOff(SynthesisContext context) {
 }
 
 // The products whose status is written.
-std::vector<ModelType> DetermineIncludeFlags(const SynthesisParams& params, int change_mask,
+std::vector<ModelType> DetermineIncludeFlags(const SynthesisParams& params, const Changes& changes,
                                              const SynthModelState& before) {
-  constexpr int kProductChanges = kEnableChanged | kGenderChanged | kModelChanged;
-  if (!(change_mask & (kProductChanges | kDeviceChanged))) return {};
-  if (!(change_mask & kProductChanges) || !before.params || before.params->model == params.model)
-    return {params.model};
+  const bool product_changed = changes.enable || changes.gender || changes.model;
+  if (!product_changed && !changes.device) return {};
+  if (!product_changed || !before.params || before.params->model == params.model) return {params.model};
   const auto from = GetEnumName(before.params->model), to = GetEnumName(params.model);
   if (params.is_mic) {
     Log().info("Outbound product type changed from {} to {} - updating both", from, to);
@@ -84,19 +85,19 @@ void SetProductStatus(EngineStateData& data, ModelType type, const SynthesisPara
   if (!status.state && was_enabled) status.reason = ReasonToSwitchOff(params.context);
   Log().info("SetProductStatus: modelType={}, isMic={}, engaged={}, wasEnabled={}", GetEnumName(type),
              params.is_mic, now.device_active, was_enabled);
-  Store(data, type, params.is_mic, status, now.device_active && status.state);
+  Store(data, type, DeviceTypeOf(params.is_mic), status, now.device_active && status.state);
 
   const std::optional<LanguageTranslationConfig>& languages = params.lt_config;
   if (type != ModelType::LanguageTranslation || !languages) return;
   if (!languages->language_in.empty() && !languages->language_out.empty())
-    StoreLanguages(data, params.is_mic, *languages);
+    StoreLanguages(data, DeviceTypeOf(params.is_mic), *languages);
 }
 
 void SetDisabledStatus(EngineStateData& data, const SynthesisParams& params, const SynthModelState& before) {
   const ModelType type = before.params->model;
   const StatusState status{.modelInUse = GetModelIdFromParams(before.model_params, type),
                            .reason = before.params->enable ? ReasonToSwitchOff(params.context) : ""};
-  Store(data, type, params.is_mic, status, false);
+  Store(data, type, DeviceTypeOf(params.is_mic), status, /*engaged=*/false);
 }
 
 EngineStateData BuildEngineStatusData(const SynthesisParams& params, const std::vector<ModelType>& products,
@@ -113,10 +114,12 @@ EngineStateData BuildEngineStatusData(const SynthesisParams& params, const std::
   return data;
 }
 
-std::optional<engine_state::HardwareState> BuildHardwareState(const SynthesisParams& params, int change_mask,
+std::optional<engine_state::HardwareState> BuildHardwareState(const SynthesisParams& params,
+                                                              const Changes& changes,
                                                               const DirectionState& now) try {
-  if (!(change_mask & kDeviceChanged) || !now.device_infos) return std::nullopt;
-  const std::optional<AudioDeviceInfo> device = FindDevice(now.device_infos(), params.device, params.is_mic);
+  if (!changes.device || !now.device_infos) return std::nullopt;
+  const std::optional<AudioDeviceInfo> device =
+      FindDevice(now.device_infos(), params.device, DeviceTypeOf(params.is_mic));
   if (!device) return std::nullopt;
   engine_state::HardwareState hardware;
   (params.is_mic ? hardware.mic : hardware.headset) =
@@ -131,24 +134,24 @@ std::optional<engine_state::HardwareState> BuildHardwareState(const SynthesisPar
 
 }  // namespace
 
-engine_state::EngineState BuildEngineState(const SynthesisParams& params, int change_mask,
+engine_state::EngineState BuildEngineState(const SynthesisParams& params, const Changes& changes,
                                            const SynthModelState& before, const DirectionState& now) {
-  Log().info("BuildEngineState with change_mask: {}", change_mask);
+  Log().info("BuildEngineState with change_mask: {}", changes.Mask());
   EngineStateData data =
-      BuildEngineStatusData(params, DetermineIncludeFlags(params, change_mask, before), before, now);
-  data.hardwareState = BuildHardwareState(params, change_mask, now);
+      BuildEngineStatusData(params, DetermineIncludeFlags(params, changes, before), before, now);
+  data.hardwareState = BuildHardwareState(params, changes, now);
   return {.states = std::move(data)};
 }
 
-engine_state::EngineState BuildLanguageState(bool is_mic, const LanguageTranslationConfig& config) {
+engine_state::EngineState BuildLanguageState(DeviceType side, const LanguageTranslationConfig& config) {
   engine_state::EngineState report;
-  StoreLanguages(report.states, is_mic, config);
+  StoreLanguages(report.states, side, config);
   return report;
 }
 
 std::optional<AudioDeviceInfo> FindDevice(const std::vector<AudioDeviceInfo>& devices, const std::string& id,
-                                          bool is_mic) {
-  const AudioDeviceType type = is_mic ? AudioDeviceType::Mic : AudioDeviceType::Spk;
+                                          DeviceType side) {
+  const AudioDeviceType type = IsMic(side) ? AudioDeviceType::Mic : AudioDeviceType::Spk;
   const auto found = std::ranges::find_if(
       devices, [&](const AudioDeviceInfo& device) { return device.id == id && device.type == type; });
   return found == devices.end() ? std::nullopt : std::optional(*found);

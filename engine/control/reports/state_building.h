@@ -13,12 +13,18 @@
 
 namespace talvo::control {
 
-// The bits of a change mask: how a request differs from the one before it in its direction.
-inline constexpr int kEnableChanged = 1;
-inline constexpr int kGenderChanged = 2;  // for the microphone only
-inline constexpr int kDeviceChanged = 4;
-inline constexpr int kModelChanged = 8;  // the product, or a reload of it was waiting
-inline constexpr int kLanguageChanged = 16;
+// How a request differs from the one before it in its direction.
+struct Changes {
+  bool enable = false;
+  bool gender = false;  // for the microphone only
+  bool device = false;
+  bool model = false;  // the product, or a reload of it was waiting
+  bool language = false;
+
+  bool operator==(const Changes&) const = default;
+  // The number by which log lines tell them.
+  int Mask() const { return enable | gender << 1 | device << 2 | model << 3 | language << 4; }
+};
 
 // What the request's direction held before the request.
 struct SynthModelState {
@@ -34,14 +40,14 @@ struct DirectionState {
   std::function<std::vector<AudioDeviceInfo>()> device_infos;
 };
 
-engine_state::EngineState BuildEngineState(const SynthesisParams& params, int change_mask,
+engine_state::EngineState BuildEngineState(const SynthesisParams& params, const Changes& changes,
                                            const SynthModelState& before, const DirectionState& now);
 
 // The report on a running translation that has got other languages.
-engine_state::EngineState BuildLanguageState(bool is_mic, const LanguageTranslationConfig& config);
+engine_state::EngineState BuildLanguageState(DeviceType side, const LanguageTranslationConfig& config);
 
 // The direction's device with this id.
 std::optional<AudioDeviceInfo> FindDevice(const std::vector<AudioDeviceInfo>& devices, const std::string& id,
-                                          bool is_mic);
+                                          DeviceType side);
 
 }  // namespace talvo::control

@@ -29,14 +29,14 @@ TEST(EngineState, NamesWhatARequestTouched) {
   const struct {
     const char* what;
     SynthesisParams request;
-    int mask;
+    Changes changes;
     SynthModelState before;
     DirectionState now;
     std::string states;
   } cases[] = {
       {"a switch of products",
        {.enable = true, .model = kAt, .context = SynthesisContext::Application},
-       kModelChanged,
+       {.model = true},
        {SynthesisParams{.enable = true, .model = kNc}, Model(kNc, "2.0.0")},
        {Model(kAt, "3.2.1"), true},
        R"({"atEnabledStatus":{"modelInUse":"3.2.1","state":true},"atEngagedStatus":true,)"
@@ -44,14 +44,14 @@ TEST(EngineState, NamesWhatARequestTouched) {
        R"("state":false},"ncEngagedStatus":false})"},
       {"the user switches off",
        {.model = kSe, .context = SynthesisContext::User, .is_mic = false},
-       kEnableChanged,
+       {.enable = true},
        {SynthesisParams{.enable = true, .model = kSe}},
        {Model(kSe, "1.0"), true},
        R"({"inboundSeEnabledStatus":{"modelInUse":"1.0","reason":"user_manual_disable","state":false},)"
        R"("inboundSeEngagedStatus":false,"speakerEngagedStatus":true})"},
       {"what was off already has no reason, and another product's model no version",
        {.model = kSe, .context = SynthesisContext::User},
-       kModelChanged,
+       {.model = true},
        {SynthesisParams{.model = kNc}, Model(kAt, "1.0")},
        {Model(kNc, "2.0")},
        R"({"micEngagedStatus":false,"ncEnabledStatus":{"modelInUse":"","state":false},)"
@@ -59,13 +59,13 @@ TEST(EngineState, NamesWhatARequestTouched) {
        R"("seEngagedStatus":false})"},
       {"the same request again",
        {.enable = true},
-       0,
+       {},
        {SynthesisParams{}},
        {},
        R"({"micEngagedStatus":false})"},
       {"another device, whose name is no UTF-8",
        {.enable = true, .device = "usb", .is_mic = false},
-       kDeviceChanged,
+       {.device = true},
        {},
        {.device_infos = Devices},
        R"({"hardwareState":{"headset":{"connectionType":"USB","name":"Head�","serialNumber":"",)"
@@ -73,14 +73,14 @@ TEST(EngineState, NamesWhatARequestTouched) {
        R"("inboundNcEngagedStatus":false,"speakerEngagedStatus":false})"},
       {"a translation, while the devices can't be listed",
        {.enable = true, .model = kLt, .lt_config = LanguageTranslationConfig{"en-US", "es-ES"}},
-       kDeviceChanged,
+       {.device = true},
        {},
        {.device_infos = []() -> std::vector<AudioDeviceInfo> { throw std::runtime_error("gone"); }},
        R"({"ltEnabledStatus":{"modelInUse":"","state":true},"ltEngagedStatus":false,)"
        R"("ltLanguages":{"source":"en-US","target":"es-ES"},"micEngagedStatus":false})"},
   };
-  for (const auto& [what, request, mask, before, now, states] : cases) {
-    EXPECT_EQ(to_json(BuildEngineState(request, mask, before, now)),
+  for (const auto& [what, request, changes, before, now, states] : cases) {
+    EXPECT_EQ(to_json(BuildEngineState(request, changes, before, now)),
               R"({"eventType":"ENDPOINT_STATE","states":)" + states + "}")
         << what;
   }
@@ -92,8 +92,8 @@ TEST(EngineState, GivesEveryProductItsOwnKeysInEachDirection) {
     for (const bool is_mic : {true, false}) {
       const std::string prefix =
           is_mic ? letters : "inbound" + (char(std::toupper(letters[0])) + letters.substr(1));
-      const auto report = BuildEngineState({.enable = true, .model = type, .is_mic = is_mic}, kEnableChanged,
-                                           {}, {.device_active = true});
+      const auto report = BuildEngineState({.enable = true, .model = type, .is_mic = is_mic},
+                                           {.enable = true}, {}, {.device_active = true});
       const nlohmann::json expected = {{prefix + "EnabledStatus", {{"modelInUse", ""}, {"state", true}}},
                                        {prefix + "EngagedStatus", true},
                                        {is_mic ? "micEngagedStatus" : "speakerEngagedStatus", true}};

@@ -10,24 +10,24 @@
 
 namespace talvo::control {
 
-void ModelChoice::ReloadWhenIdle(ModelType type, bool outbound, const std::filesystem::path& path) {
-  model_switch_state_.QueueModelReload(type, outbound, path);
-  HandleAudioSessionEvent(model_switch_state_.SessionCount(outbound), outbound);
+void ModelChoice::ReloadWhenIdle(ModelType type, DeviceType side, const std::filesystem::path& path) {
+  model_switch_state_.QueueModelReload(type, side, path);
+  HandleAudioSessionEvent(model_switch_state_.SessionCount(side), side);
 }
 
-void ModelChoice::HandleAudioSessionEvent(std::uint64_t count, bool is_mic) {
-  Log().info("EngineService::HandleAudioSessionEvent count:{}, is_mic:{}", count, is_mic);
-  const ModelSwitchState::Reloads reloads = model_switch_state_.UpdateSessionCount(count, is_mic);
+void ModelChoice::HandleAudioSessionEvent(std::uint64_t count, DeviceType side) {
+  Log().info("EngineService::HandleAudioSessionEvent count:{}, is_mic:{}", count, IsMic(side));
+  const ModelSwitchState::Reloads reloads = model_switch_state_.UpdateSessionCount(count, side);
   if (!reloads.empty()) TellWhenAccentIsBlocked();
-  const Statuses statuses = ApplyReloads(reloads, is_mic);
-  if (is_mic && count == 0 && speech_intelligence_.IsInitializationDeferred())
+  const Statuses statuses = ApplyReloads(reloads, side);
+  if (IsMic(side) && count == 0 && speech_intelligence_.IsInitializationDeferred())
     speech_intelligence_.ReinitializeSpeechIntelligence();
   Tell(statuses);
 }
 
 // A call has kept its model until now, whatever accents the group had chosen meanwhile.
 void ModelChoice::TellWhenAccentIsBlocked() {
-  const auto pending = model_switch_state_.PendingModel(ModelType::AccentTranslation, true);
+  const auto pending = model_switch_state_.PendingModel(ModelType::AccentTranslation, DeviceType::Microphone);
   if (!pending || GetBestModelWithAccentValidation(*pending)) return;
   Tell({{.model_type = pending->model_type,
          .is_outbound = pending->is_outbound,
@@ -41,7 +41,7 @@ std::optional<ModelParams> ModelChoice::GetBestModelWithAccentValidation(
     const SelectedModelInfo& info) const {
   const ModelAccent from = ParseModelAccent(info.source_accent), to = ParseModelAccent(info.target_accent);
   std::optional<ModelParams> best =
-      model_discovery_->GetBestModel(info.model_type, info.is_outbound, from, to);
+      model_discovery_->GetBestModel(info.model_type, DeviceTypeOf(info.is_outbound), from, to);
   if (!best || (best->accent_in == from && best->accent_out == to)) return best;
   Log().info(
       "GetBestModelWithAccentValidation: Accent mismatch - requested: {}.{}, got: {}.{}, returning nullopt",
@@ -49,8 +49,8 @@ std::optional<ModelParams> ModelChoice::GetBestModelWithAccentValidation(
   return std::nullopt;
 }
 
-ModelChoice::Statuses ModelChoice::ApplyReloads(const ModelSwitchState::Reloads& reloads, bool is_mic) {
-  const ModelType current = directions_[is_mic].in_use_model_type;
+ModelChoice::Statuses ModelChoice::ApplyReloads(const ModelSwitchState::Reloads& reloads, DeviceType side) {
+  const ModelType current = directions_[side].in_use_model_type;
   Statuses statuses;
   for (const auto& [key, path] : reloads) {
     const ModelType type = key.first;
@@ -58,35 +58,34 @@ ModelChoice::Statuses ModelChoice::ApplyReloads(const ModelSwitchState::Reloads&
       Log().info("EngineService::HandleAudioSessionEvent: Applying deferred {} model (path:'{}')",
                  GetEnumName(type), fs::path_to_string(path));
       speech_intelligence_.DeferInitialization();
-      model_switch_state_.RemoveFromReloadQueue(type, is_mic);
-    } else if (type == current) {
-      if (ReloadRunningProduct(type, is_mic)) statuses.push_back(ReadyStatus(type, is_mic));
-    } else {
+      model_switch_state_.RemoveFromReloadQueue(type, side);
+      continue;
+    }
+    const bool runs = type == current;
+    if (runs && !ReloadRunningProduct(type, side)) continue;
+    if (!runs) {
       Log().info(
           "EngineService::HandleAudioSessionEvent: Skipping model reload for type:{} dir:{} (current product "
           "type: {}, keeping in queue)",
-          GetEnumName(type), ShortDirectionName(is_mic), GetEnumName(current));
-      // An agent may be running another product only because this one had no model.
-      if (is_mic && type == ModelType::AccentTranslation) statuses.push_back(ReadyStatus(type, is_mic));
+          GetEnumName(type), ShortDirectionName(side), GetEnumName(current));
     }
+    const ModelReadyStatus status = ReadyStatus(type, side);
+    if (IsNews(runs ? Stage::Loaded : Stage::LeftAside, status)) statuses.push_back(status);
   }
   return statuses;
 }
 
-bool ModelChoice::ReloadRunningProduct(ModelType type, bool is_mic) {
+bool ModelChoice::ReloadRunningProduct(ModelType type, DeviceType side) {
   Log().info(
       "EngineService::HandleAudioSessionEvent: Reloading model for type:{} dir:{} (matches current product "
       "type)",
-      GetEnumName(type), ShortDirectionName(is_mic));
-  Direction& direction = directions_[is_mic];
+      GetEnumName(type), ShortDirectionName(side));
+  Direction& direction = directions_[side];
   if (!direction.synthesis_state) return false;
   const SynthesisParams request = *direction.synthesis_state;
-  // Nothing has changed either when the reload was dropped as needless; but then it has left the queue.
-  const bool done =
-      synthesizer_.Synthesis(request) != 0 || !model_switch_state_.ModelReloadRequired(type, is_mic);
-  if (done) {
+  if (synthesizer_.Synthesis(request)) {
     if (request.enable) direction.engine->EnableSynthesis(true);  // an earlier failure has switched it off
-    model_switch_state_.RemoveFromReloadQueue(type, is_mic);
+    model_switch_state_.RemoveFromReloadQueue(type, side);
     return true;
   }
   // The next attempt needs the request, which the failure has cost the direction. With the former key it would
@@ -94,10 +93,9 @@ bool ModelChoice::ReloadRunningProduct(ModelType type, bool is_mic) {
   direction.synthesis_state = request;
   direction.loaded_key.clear();
   if (callbacks_.send_telemetry_event) {
-    const std::string file_name = model_discovery_->GetSelectedModelFile(type, is_mic);
+    const std::string file_name = model_discovery_->GetSelectedModelFile(type, side);
     callbacks_.send_telemetry_event(
-        "ModelLoadFailedEvent",
-        telemetry_helpers::BuildModelLoadFailedEventPropsJson(type, is_mic, file_name));
+        "ModelLoadFailedEvent", telemetry_helpers::BuildModelLoadFailedEventPropsJson(type, side, file_name));
   }
   return false;
 }

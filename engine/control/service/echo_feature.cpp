@@ -7,13 +7,14 @@
 namespace talvo::control {
 
 void EchoFeature::SetAgcFeature(bool enabled) {
-  if (ConverterEngine* const microphone = directions_.Engine(true)) microphone->SetAgc(enabled);
+  if (ConverterEngine* const microphone = directions_.Engine(DeviceType::Microphone))
+    microphone->SetAgc(enabled);
 }
 
 void EchoFeature::SetAecFeature(bool enabled) {
   if (enabled == aec_feature_enabled_) return;
   Log().info("EngineService: AEC feature requested {}", enabled ? "enabled" : "disabled");
-  ConverterEngine* const microphone = directions_.Engine(true);
+  ConverterEngine* const microphone = directions_.Engine(DeviceType::Microphone);
   if (!microphone) {
     aec_feature_enabled_ = enabled;
     return;
@@ -37,7 +38,8 @@ void EchoFeature::SetAecEligibleForCall(bool eligible) {
 
 void EchoFeature::UpdateEffectiveAecEngagement() {
   const bool engaged = aec_feature_enabled_ && aec_eligible_;
-  if (ConverterEngine* const microphone = directions_.Engine(true)) microphone->SetAecEnabled(engaged);
+  if (ConverterEngine* const microphone = directions_.Engine(DeviceType::Microphone))
+    microphone->SetAecEnabled(engaged);
   if (engaged == aec_engaged_) return;
   aec_engaged_ = engaged;
   Log().info("EngineService: AEC engagement -> {} (feature={} eligible={})", engaged ? "ON" : "OFF",
@@ -46,7 +48,7 @@ void EchoFeature::UpdateEffectiveAecEngagement() {
 }
 
 void EchoFeature::EnableSpeakerPassthroughForAec(bool enable, const std::string& output_device_id) {
-  if (!directions_.Engine(false) || enable == speaker_passthrough_active_) return;
+  if (!directions_.Engine(DeviceType::Speaker) || enable == speaker_passthrough_active_) return;
   if (enable) {
     StartPassthrough(output_device_id);
   } else {
@@ -55,7 +57,7 @@ void EchoFeature::EnableSpeakerPassthroughForAec(bool enable, const std::string&
 }
 
 void EchoFeature::StartPassthrough(const std::string& output_device_id) {
-  Direction& speaker = directions_[false];
+  Direction& speaker = directions_[DeviceType::Speaker];
   if (speaker.synthesis_state && speaker.engine->IsPipelineStarted()) return;
   if (output_device_id.empty()) {
     Log().warn(
@@ -75,9 +77,10 @@ void EchoFeature::StartPassthrough(const std::string& output_device_id) {
 
 void EchoFeature::StopPassthrough() {
   speaker_passthrough_active_ = false;
-  if (directions_[false].synthesis_state) return;  // a product has taken the engine over, and goes on
+  if (directions_[DeviceType::Speaker].synthesis_state)
+    return;  // a product has taken the engine over, and goes on
   Log().info("EngineService::EnableSpeakerPassthroughForAec: stopping AEC passthrough speaker pipeline");
-  directions_.Engine(false)->StopSpeakerPassthrough();
+  directions_.Engine(DeviceType::Speaker)->StopSpeakerPassthrough();
 }
 
 }  // namespace talvo::control

@@ -36,35 +36,35 @@ EngineService::~EngineService() {
   directions_.Stop();
 }
 
-void EngineService::Initialize(bool is_mic, const InitParamsBase& params, const std::string& logs_dir) {
+void EngineService::Initialize(DeviceType side, const InitParamsBase& params, const std::string& logs_dir) {
   if (!model_discovery_) OpenCatalogue(params);
   personalisation_.Initialize(params.models_dir);
-  if (!directions_.Engine(is_mic)) CreateEngine(is_mic, params, logs_dir);
-  if (is_mic && !model_keys_.headset_detection_ && !params.storage_dir.empty())
+  if (!directions_.Engine(side)) CreateEngine(side, params, logs_dir);
+  if (IsMic(side) && !model_keys_.headset_detection_ && !params.storage_dir.empty())
     model_keys_.headset_detection_ = CreateHeadsetDetectionService(fs::join(params.storage_dir, "config"));
   performance_reports_.StartPerfCounterTimer();
 }
 
 void EngineService::OpenCatalogue(const InitParamsBase& params) {
   model_discovery_.emplace(params.models_dir, params.storage_dir, params.dyn_models_dir);
-  if (model_discovery_->FetchModels(false)) return;
+  if (model_discovery_->FetchModels(/*include_dynamic=*/false)) return;
   Log().warn("EngineService::Initialize: No local models found in: {} (remote inference mode - this is OK)",
              params.models_dir);
 }
 
-void EngineService::CreateEngine(bool is_mic, const InitParamsBase& params, const std::string& logs_dir) {
+void EngineService::CreateEngine(DeviceType side, const InitParamsBase& params, const std::string& logs_dir) {
   auto engine = std::make_unique<ConverterEngine>(
-      is_mic, params.microphone_name, params.speaker_name,
+      IsMic(side), params.microphone_name, params.speaker_name,
       [this](const StreamErrorInfo& info) { directions_.HandleStreamError(info); });
   engine->Initialize(params.models_dir, logs_dir, kDeviceBufferMs, params.storage_dir);
   engine->SetQSIController(&speech_intelligence_.controller());
   if (!speaker_reference_buffer_) speaker_reference_buffer_ = std::make_shared<SpeakerReferenceBuffer>();
   engine->SetSpeakerReferenceBuffer(speaker_reference_buffer_);
-  if (is_mic) engine->SetAecHardFailureCallback(callbacks_.on_aec_failure);
+  if (IsMic(side)) engine->SetAecHardFailureCallback(callbacks_.on_aec_failure);
   engine->SetCallbacks(callbacks_.converter);
 
-  Direction& direction = directions_[is_mic];
-  direction.model_params = model_discovery_->GetSelectedModel(ModelType::NoiseCancellation, is_mic, true);
+  Direction& direction = directions_[side];
+  direction.model_params = model_discovery_->GetSelectedModel(ModelType::NoiseCancellation, side);
   direction.engine = std::move(engine);
 }
 

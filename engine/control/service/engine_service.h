@@ -2,9 +2,9 @@
 // out.
 //
 //   EngineService engine(dispatcher, callbacks);
-//   engine.Initialize(true, params, logs_dir);  // the catalogue, and the microphone's engine
+//   engine.Initialize(DeviceType::Microphone, params, logs_dir);  // the catalogue, and this engine
 //   ...
-//   engine.directions().SetSupportedModelTypes(products, true);  // at a login
+//   engine.directions().SetSupportedModelTypes(products, /*select_in_use=*/true);  // at a login
 //   engine.model_choice().ProcessSelectedModelsInfo(choice);
 //   ...
 //   engine.directions().Stop();  // at the logout
@@ -54,7 +54,7 @@ class EngineService : public IService {
 
   // Makes what isn't there yet: the catalogue, and the direction's engine. A directory without models is
   // logged, and no failure.
-  void Initialize(bool is_mic, const InitParamsBase& params, const std::string& logs_dir);
+  void Initialize(DeviceType side, const InitParamsBase& params, const std::string& logs_dir);
   // After a logout: the group's choice of models holds no longer.
   void HandleDeactivation();
   // The text is that of a "model_config.json".
@@ -80,7 +80,7 @@ class EngineService : public IService {
 
  private:
   void OpenCatalogue(const InitParamsBase& params);
-  void CreateEngine(bool is_mic, const InitParamsBase& params, const std::string& logs_dir);
+  void CreateEngine(DeviceType side, const InitParamsBase& params, const std::string& logs_dir);
 
   const EngineCallbacks callbacks_;
   Catalogue model_discovery_;

@@ -28,10 +28,14 @@ ModelReadyStatus StatusOf(const SelectedModelInfo& info) {
           .model_version = info.model_version};
 }
 
+ModelSwitchState::Key KeyOf(const ModelReadyStatus& status) {
+  return {status.model_type, DeviceTypeOf(status.is_outbound)};
+}
+
 // How the log names a chosen model.
 std::string Describe(const SelectedModelInfo& info) {
-  return fmt::format("{} dir:{} v{}", GetEnumName(info.model_type), ShortDirectionName(info.is_outbound),
-                     info.model_version);
+  return fmt::format("{} dir:{} v{}", GetEnumName(info.model_type),
+                     ShortDirectionName(DeviceTypeOf(info.is_outbound)), info.model_version);
 }
 
 }  // namespace
@@ -51,18 +55,29 @@ ModelChoice::ModelChoice(const EngineCallbacks& callbacks, Catalogue& model_disc
 
 void ModelChoice::ProcessSelectedModelsInfo(const std::vector<SelectedModelInfo>& infos) {
   if (!HasCatalogue("SelectModelByVersion")) return;
-  model_discovery_->FetchModels(true);
+  model_discovery_->FetchModels(/*include_dynamic=*/true);
   Statuses statuses;
   for (const SelectedModelInfo& info : infos) {
     const auto status = info.is_download_required ? AwaitDownload(info) : TakeAvailableModel(info);
-    if (status && !IsLeftToReload(*status)) statuses.push_back(*status);
+    if (!status) continue;
+    if (IsNews(Stage::Chosen, *status)) {
+      statuses.push_back(*status);
+    } else {
+      const DeviceType side = DeviceTypeOf(info.is_outbound);
+      Log().info(
+          "ProcessSelectedModelsInfo: Same model path already queued for reload, skipping callback for "
+          "type:{} dir:{} path:{}",
+          GetEnumName(info.model_type), ShortDirectionName(side),
+          model_discovery_->GetSelectedModelFile(info.model_type, side));
+    }
   }
   speech_intelligence_.FollowSelection();
   Tell(statuses);
 }
 
 std::optional<ModelReadyStatus> ModelChoice::AwaitDownload(const SelectedModelInfo& info) {
-  if (model_switch_state_.IsSamePendingModel(info.model_type, info.is_outbound, info.model_version)) {
+  if (model_switch_state_.IsSamePendingModel(info.model_type, DeviceTypeOf(info.is_outbound),
+                                             info.model_version)) {
     Log().info("ProcessSelectedModelsInfo: Same model version already pending, skipping: {}", Describe(info));
     return std::nullopt;
   }
@@ -75,19 +90,20 @@ std::optional<ModelReadyStatus> ModelChoice::AwaitDownload(const SelectedModelIn
 }
 
 void ModelChoice::UseModelOnDiskMeanwhile(const SelectedModelInfo& info) {
+  const DeviceType side = DeviceTypeOf(info.is_outbound);
   const auto [from, to] = AccentsOf(info);
-  const auto best = model_discovery_->GetBestModel(info.model_type, info.is_outbound, from, to);
+  const auto best = model_discovery_->GetBestModel(info.model_type, side, from, to);
   if (!best) return;
-  model_discovery_->SelectModelByVersion(info.model_type, info.is_outbound, best->version.text, from, to,
-                                         best->path);
+  model_discovery_->SelectModelByVersion(info.model_type, side, best->version.text, from, to, best->path);
   Log().info("ProcessSelectedModelsInfo: Using on-disk {} v{} while awaiting portal v{}",
              GetEnumName(info.model_type), best->version.text, info.model_version);
 }
 
 bool ModelChoice::IsBlocking(const SelectedModelInfo& info) const {
-  const std::optional<ModelParams> selected = Selected(kAt, true);
+  const std::optional<ModelParams> selected = Selected(kAt, DeviceType::Microphone);
   if (!selected) return true;
-  if (model_switch_state_.SessionCount(info.is_outbound) > 0) return false;  // a call keeps the model it has
+  if (model_switch_state_.SessionCount(DeviceTypeOf(info.is_outbound)) > 0)
+    return false;  // a call keeps the model it has
   return std::pair(selected->accent_in, selected->accent_out) != AccentsOf(info) || !FileExists(*selected);
 }
 
@@ -99,18 +115,19 @@ std::optional<ModelReadyStatus> ModelChoice::TakeAvailableModel(const SelectedMo
 }
 
 bool ModelChoice::TakeRemoteModel(const SelectedModelInfo& info) {
+  const DeviceType side = DeviceTypeOf(info.is_outbound);
   const auto [from, to] = AccentsOf(info);
-  if (!model_discovery_->RegisterRemoteModel(info.model_type, info.is_outbound, info.model_version,
-                                             info.ml_model_key, info.is_dynamic, from, to)) {
+  if (!model_discovery_->RegisterRemoteModel(info.model_type, side, info.model_version, info.ml_model_key,
+                                             info.is_dynamic, from, to)) {
     Log().warn("ProcessSelectedModelsInfo: RegisterRemoteModel failed type:{}", Describe(info));
     return false;
   }
-  Direction& direction = directions_[info.is_outbound];
+  Direction& direction = directions_[side];
   if (direction.in_use_model_type == info.model_type)
-    direction.model_params = Selected(info.model_type, info.is_outbound);
+    direction.model_params = Selected(info.model_type, side);
   Log().info("ProcessSelectedModelsInfo: Remote model ready type:{} ml_model_key:{}", Describe(info),
              info.ml_model_key);
-  remote_feature_.TryRefreshRemoteSessionConfig(info.is_outbound);
+  remote_feature_.TryRefreshRemoteSessionConfig(side);
   if (direction.engine) direction.engine->RetryDeferredRemoteSessionIfEngaged();
   return true;
 }
@@ -128,32 +145,17 @@ bool ModelChoice::TakeLocalModel(const SelectedModelInfo& info) {
 
 bool ModelChoice::SelectModelByVersion(const SelectedModelInfo& info) {
   const ModelType type = info.model_type;
-  const bool outbound = info.is_outbound;
+  const DeviceType side = DeviceTypeOf(info.is_outbound);
   const auto [from, to] = AccentsOf(info);
-  const std::string before = model_discovery_->GetSelectedModelFile(type, outbound);
-  if (!model_discovery_->SelectModelByVersion(type, outbound, info.model_version, from, to,
+  const std::string before = model_discovery_->GetSelectedModelFile(type, side);
+  if (!model_discovery_->SelectModelByVersion(type, side, info.model_version, from, to,
                                               info.destination_path))
     return false;
-  const std::string file_name = model_discovery_->GetSelectedModelFile(type, outbound);
+  const std::string file_name = model_discovery_->GetSelectedModelFile(type, side);
   Log().info("EngineService::SelectModelByVersion: type:{} dir:{} version:{} {}", GetEnumName(type),
-             ShortDirectionName(outbound), info.model_version,
+             ShortDirectionName(side), info.model_version,
              file_name == before ? "already selected, skipping reload" : "queued for reload");
-  if (file_name != before) ReloadWhenIdle(type, outbound, fs::to_path(file_name));
-  return true;
-}
-
-// A reload that waits will report the model when it has been applied. But without a request it never is, so
-// then only a repetition is left out.
-bool ModelChoice::IsLeftToReload(const ModelReadyStatus& status) const {
-  const ModelType type = status.model_type;
-  const std::optional<ModelParams> selected = Selected(type, status.is_outbound);
-  if (!selected || !model_switch_state_.IsSamePathQueuedForReload(type, status.is_outbound, selected->path))
-    return false;
-  if (!directions_[status.is_outbound].synthesis_state && !WasTold(status)) return false;
-  Log().info(
-      "ProcessSelectedModelsInfo: Same model path already queued for reload, skipping callback for type:{} "
-      "dir:{} path:{}",
-      GetEnumName(type), ShortDirectionName(status.is_outbound), selected->file_name);
+  if (file_name != before) ReloadWhenIdle(type, side, fs::to_path(file_name));
   return true;
 }
 
@@ -165,24 +167,18 @@ void ModelChoice::HandleModelReadyFromSdk(const SelectedModelInfo& info) {
     return;
   }
   const ModelType type = info.model_type;
-  const bool outbound = info.is_outbound;
-  model_switch_state_.RemovePendingModel(type, outbound);
+  const DeviceType side = DeviceTypeOf(info.is_outbound);
+  model_switch_state_.RemovePendingModel(type, side);
   if (!HasCatalogue("ApplyRequestedModel")) return;
   model_discovery_->SetKeepLastN(info.model_retentions_limit);
-  if (model_discovery_->ApplyRequestedModel(type, outbound, info.destination_path))
-    ReloadWhenIdle(type, outbound, info.destination_path);
+  if (model_discovery_->ApplyRequestedModel(type, side, info.destination_path))
+    ReloadWhenIdle(type, side, info.destination_path);
   Log().info("HandleModelReadyFromSdk: Model selected for type:{} dir:{}", GetEnumName(type),
-             ShortDirectionName(outbound));
-  TellWhenNothingReloads(info);
-}
-
-// A direction without a request has nothing to reload, and no reload would ever report the file.
-void ModelChoice::TellWhenNothingReloads(const SelectedModelInfo& info) {
-  if (directions_[info.is_outbound].synthesis_state) return;
-  const std::optional<ModelParams> selected = Selected(info.model_type, info.is_outbound);
-  if (!selected || selected->file_name != info.destination_path.filename()) return;
-  const ModelReadyStatus status = ReadyStatus(info.model_type, info.is_outbound);
-  if (!WasTold(status)) Tell({status});
+             ShortDirectionName(side));
+  const std::optional<ModelParams> selected = Selected(type, side);
+  if (!selected || selected->file_name != info.destination_path.filename()) return;  // it has gone again
+  const ModelReadyStatus status = ReadyStatus(type, side);
+  if (IsNews(Stage::Downloaded, status)) Tell({status});
 }
 
 // ---- The selection ---------------------------------------------------------------------------------------
@@ -196,20 +192,20 @@ void ModelChoice::Reset() {
   }
   // Without packaged models the catalogue makes no new selection, and this group's would pass to the next
   // user.
-  if (!model_discovery_->FetchModels(false)) model_discovery_->ClearSelection();
+  if (!model_discovery_->FetchModels(/*include_dynamic=*/false)) model_discovery_->ClearSelection();
 }
 
 std::string ModelChoice::GetSelectedModelFileAt() const {
-  return model_discovery_ ? model_discovery_->GetSelectedModelFile(kAt, true) : "";
+  return model_discovery_ ? model_discovery_->GetSelectedModelFile(kAt, DeviceType::Microphone) : "";
 }
 
 void ModelChoice::GetSelectedModelsVersion(std::string& at, std::string& nc_inbound, std::string& nc_outbound,
                                            std::string& se_inbound, std::string& se_outbound) const {
-  at = SelectedVersion(kAt, true);
-  nc_inbound = SelectedVersion(ModelType::NoiseCancellation, false);
-  nc_outbound = SelectedVersion(ModelType::NoiseCancellation, true);
-  se_inbound = SelectedVersion(ModelType::SpeechEnhancement, false);
-  se_outbound = SelectedVersion(ModelType::SpeechEnhancement, true);
+  at = SelectedVersion(kAt, DeviceType::Microphone);
+  nc_inbound = SelectedVersion(ModelType::NoiseCancellation, DeviceType::Speaker);
+  nc_outbound = SelectedVersion(ModelType::NoiseCancellation, DeviceType::Microphone);
+  se_inbound = SelectedVersion(ModelType::SpeechEnhancement, DeviceType::Speaker);
+  se_outbound = SelectedVersion(ModelType::SpeechEnhancement, DeviceType::Microphone);
 }
 
 bool ModelChoice::HasCatalogue(std::string_view operation) const {
@@ -217,28 +213,43 @@ bool ModelChoice::HasCatalogue(std::string_view operation) const {
   return model_discovery_.has_value();
 }
 
-std::optional<ModelParams> ModelChoice::Selected(ModelType type, bool outbound) const {
-  return model_discovery_ ? model_discovery_->GetSelectedModel(type, outbound, true) : std::nullopt;
+std::optional<ModelParams> ModelChoice::Selected(ModelType type, DeviceType side) const {
+  return model_discovery_ ? model_discovery_->GetSelectedModel(type, side) : std::nullopt;
 }
 
-std::string ModelChoice::SelectedVersion(ModelType type, bool outbound) const {
-  const std::optional<ModelParams> selected = Selected(type, outbound);
+std::string ModelChoice::SelectedVersion(ModelType type, DeviceType side) const {
+  const std::optional<ModelParams> selected = Selected(type, side);
   return selected ? selected->version.text : "";
 }
 
 // ---- Telling the owner -----------------------------------------------------------------------------------
 
-ModelReadyStatus ModelChoice::ReadyStatus(ModelType type, bool outbound) const {
-  return {.model_type = type, .is_outbound = outbound, .model_version = SelectedVersion(type, outbound)};
+ModelReadyStatus ModelChoice::ReadyStatus(ModelType type, DeviceType side) const {
+  return {.model_type = type, .is_outbound = IsMic(side), .model_version = SelectedVersion(type, side)};
+}
+
+// The rule is in the header.
+bool ModelChoice::IsNews(Stage stage, const ModelReadyStatus& status) const {
+  if (stage == Stage::Loaded) return true;
+  if (stage == Stage::LeftAside) return status.model_type == kAt && status.is_outbound;
+  if (stage == Stage::Chosen && !IsReloadQueued(status)) return true;
+  const bool will_load = directions_[DeviceTypeOf(status.is_outbound)].synthesis_state.has_value();
+  return !will_load && !WasTold(status);
+}
+
+bool ModelChoice::IsReloadQueued(const ModelReadyStatus& status) const {
+  const DeviceType side = DeviceTypeOf(status.is_outbound);
+  const std::optional<ModelParams> selected = Selected(status.model_type, side);
+  return selected && model_switch_state_.IsSamePathQueuedForReload(status.model_type, side, selected->path);
 }
 
 bool ModelChoice::WasTold(const ModelReadyStatus& status) const {
-  const auto last = told_.find({status.model_type, status.is_outbound});
+  const auto last = told_.find(KeyOf(status));
   return last != told_.end() && last->second == status;
 }
 
 void ModelChoice::Tell(const Statuses& statuses) {
-  for (const ModelReadyStatus& status : statuses) told_[{status.model_type, status.is_outbound}] = status;
+  for (const ModelReadyStatus& status : statuses) told_[KeyOf(status)] = status;
   if (!statuses.empty() && callbacks_.on_model_readiness) callbacks_.on_model_readiness(statuses);
 }
 

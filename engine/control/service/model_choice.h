@@ -4,6 +4,12 @@
 // is selected in the catalogue as soon as its file is there. A direction that runs its product reloads it at
 // once when it is idle, and else when its call has ended.
 //
+// The host hears of each model that the group chooses, and of each that a direction has loaded. A file that
+// has been downloaded, or whose reload waits already, is left to that reload. But without a request a
+// direction never loads, as on every platform without devices: there such a file is reported at once, and
+// only once. The microphone's accent translation is reported even while another product runs there, which may
+// do so only for want of this model. IsNews() follows this rule.
+//
 // It is used on the SDK thread.
 #pragma once
 
@@ -34,7 +40,7 @@ class ModelChoice {
   // A download has ended well.
   void HandleModelReadyFromSdk(const SelectedModelInfo& info);
   // How many sessions use the direction now. With none, its reloads are due.
-  void HandleAudioSessionEvent(std::uint64_t count, bool is_mic);
+  void HandleAudioSessionEvent(std::uint64_t count, DeviceType side);
   // Forgets the choice and all that waits for it. The best packaged models are selected again.
   void Reset();
 
@@ -46,6 +52,14 @@ class ModelChoice {
  private:
   using Statuses = std::vector<ModelReadyStatus>;
 
+  // What has become of a model.
+  enum class Stage {
+    Chosen,      // by the group; its file is there, or awaited
+    Downloaded,  // and selected
+    Loaded,      // by its direction
+    LeftAside,   // by its direction, which is idle and runs another product
+  };
+
   // ---- model_choice.cpp
 
   std::optional<ModelReadyStatus> AwaitDownload(const SelectedModelInfo& info);
@@ -55,22 +69,22 @@ class ModelChoice {
   bool TakeRemoteModel(const SelectedModelInfo& info);
   bool TakeLocalModel(const SelectedModelInfo& info);
   bool SelectModelByVersion(const SelectedModelInfo& info);
-  bool IsLeftToReload(const ModelReadyStatus& status) const;
-  void TellWhenNothingReloads(const SelectedModelInfo& info);
   bool HasCatalogue(std::string_view operation) const;
-  std::optional<ModelParams> Selected(ModelType type, bool outbound) const;
-  std::string SelectedVersion(ModelType type, bool outbound) const;
-  ModelReadyStatus ReadyStatus(ModelType type, bool outbound) const;
+  std::optional<ModelParams> Selected(ModelType type, DeviceType side) const;
+  std::string SelectedVersion(ModelType type, DeviceType side) const;
+  ModelReadyStatus ReadyStatus(ModelType type, DeviceType side) const;
+  bool IsNews(Stage stage, const ModelReadyStatus& status) const;
+  bool IsReloadQueued(const ModelReadyStatus& status) const;
   bool WasTold(const ModelReadyStatus& status) const;
   void Tell(const Statuses& statuses);
 
   // ---- deferred_reloads.cpp
 
-  void ReloadWhenIdle(ModelType type, bool outbound, const std::filesystem::path& path);
+  void ReloadWhenIdle(ModelType type, DeviceType side, const std::filesystem::path& path);
   void TellWhenAccentIsBlocked();
   std::optional<ModelParams> GetBestModelWithAccentValidation(const SelectedModelInfo& info) const;
-  Statuses ApplyReloads(const ModelSwitchState::Reloads& reloads, bool is_mic);
-  bool ReloadRunningProduct(ModelType type, bool is_mic);
+  Statuses ApplyReloads(const ModelSwitchState::Reloads& reloads, DeviceType side);
+  bool ReloadRunningProduct(ModelType type, DeviceType side);
 
   const EngineCallbacks& callbacks_;
   Catalogue& model_discovery_;

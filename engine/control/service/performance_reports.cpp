@@ -13,13 +13,14 @@ void PerformanceReports::StartPerfCounterTimer() {
 
 void PerformanceReports::PerfCounterTick() {
   if (!perf_counter_ || !perf_counter_->TimerTick()) return;
-  const int mic_drops = TakeDropCount(true), speaker_drops = TakeDropCount(false);
+  const int mic_drops = TakeDropCount(DeviceType::Microphone);
+  const int speaker_drops = TakeDropCount(DeviceType::Speaker);
   if (mic_drops == 0 && speaker_drops == 0) return;
   callbacks_.on_performance(perf_counter_->BuildReport(mic_drops, speaker_drops));
 }
 
-int PerformanceReports::TakeDropCount(bool is_mic) {
-  ConverterEngine* const engine = directions_.Engine(is_mic);
+int PerformanceReports::TakeDropCount(DeviceType side) {
+  ConverterEngine* const engine = directions_.Engine(side);
   return engine ? static_cast<int>(engine->GetDropCountAndReset()) : 0;
 }
 

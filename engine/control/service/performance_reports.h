@@ -21,7 +21,7 @@ class PerformanceReports {
   void PerfCounterTick();
 
  private:
-  int TakeDropCount(bool is_mic);
+  int TakeDropCount(DeviceType side);
 
   const EngineCallbacks& callbacks_;
   Directions& directions_;

@@ -8,20 +8,20 @@
 
 namespace talvo::control {
 
-bool RemoteFeature::IsRemoteInference(bool is_mic) const {
-  return directions_.Engine(is_mic) && directions_.Engine(is_mic)->IsRemoteInference();
+bool RemoteFeature::IsRemoteInference(DeviceType side) const {
+  return directions_.Engine(side) && directions_.Engine(side)->IsRemoteInference();
 }
 
 void RemoteFeature::SetTalvoMicStatus(bool engaged) {
   Log().info("EngineService::SetTalvoMicStatus: {}", engaged);
-  for (const bool is_mic : kBothDirections) {
-    if (engaged) TryRefreshRemoteSessionConfig(is_mic);
-    if (ConverterEngine* const engine = directions_.Engine(is_mic)) engine->SetTalvoMicStatus(engaged);
+  for (const DeviceType side : kBothDirections) {
+    if (engaged) TryRefreshRemoteSessionConfig(side);
+    if (ConverterEngine* const engine = directions_.Engine(side)) engine->SetTalvoMicStatus(engaged);
   }
 }
 
-void RemoteFeature::TryRefreshRemoteSessionConfig(bool is_mic) {
-  const Direction& direction = directions_[is_mic];
+void RemoteFeature::TryRefreshRemoteSessionConfig(DeviceType side) {
+  const Direction& direction = directions_[side];
   const std::optional<SynthesisParams>& request = direction.synthesis_state;
   if (!request || !request->enable || request->model == ModelType::LanguageTranslation) return;
   if (RemoteSDKWrapper::GetInstance().Resolve(request->model) != InferenceType::Remote) return;
@@ -33,11 +33,11 @@ void RemoteFeature::TryRefreshRemoteSessionConfig(bool is_mic) {
 
 void RemoteFeature::StopRemoteInferencing() {
   Log().info("EngineService::StopRemoteInferencing");
-  for (const bool is_mic : kBothDirections) {
-    if (!IsRemoteInference(is_mic)) continue;
+  for (const DeviceType side : kBothDirections) {
+    if (!IsRemoteInference(side)) continue;
     Log().info("EngineService::StopRemoteInferencing - Unloading remote model for {}",
-               is_mic ? "Mic" : "Spk");
-    directions_.Engine(is_mic)->UnloadModel();
+               IsMic(side) ? "Mic" : "Spk");
+    directions_.Engine(side)->UnloadModel();
   }
 }
 

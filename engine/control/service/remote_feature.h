@@ -15,11 +15,11 @@ class RemoteFeature {
   RemoteFeature(Directions& directions, const ModelKeys& model_keys, const Personalisation& personalisation)
       : directions_(directions), model_keys_(model_keys), personalisation_(personalisation) {}
 
-  bool IsRemoteInference(bool is_mic = true) const;
+  bool IsRemoteInference(DeviceType side = DeviceType::Microphone) const;
   // Opens or closes the sessions of both directions.
   void SetTalvoMicStatus(bool engaged);
   // Tells an engine that waits for its session what to open it with.
-  void TryRefreshRemoteSessionConfig(bool is_mic);
+  void TryRefreshRemoteSessionConfig(DeviceType side);
   // Unloads what runs on the servers. Throws when such an engine is started: stop the directions first.
   void StopRemoteInferencing();
 

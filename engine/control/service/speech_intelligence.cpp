@@ -47,7 +47,7 @@ void SpeechIntelligence::FollowSelection() {
   if (!qsi_enabled_) return;
   const std::optional<QsiRuntimeConfig> config = WithSelectedModels();
   if (!config) return;
-  if (model_switch_state_.SessionCount(true) > 0 && qsi_controller_.IsInitialized()) {
+  if (model_switch_state_.SessionCount(DeviceType::Microphone) > 0 && qsi_controller_.IsInitialized()) {
     qsi_init_deferred_ = true;
     Log().info("EngineService::InitializeSpeechIntelligence: deferring QSI init until no active sessions");
     return;
@@ -57,7 +57,8 @@ void SpeechIntelligence::FollowSelection() {
 
 std::optional<QsiRuntimeConfig> SpeechIntelligence::WithSelectedModels() const {
   const auto path_of = [&](ModelType type) -> std::optional<std::string> {
-    const auto model = model_discovery_ ? model_discovery_->GetSelectedModel(type, true, true) : std::nullopt;
+    const auto model =
+        model_discovery_ ? model_discovery_->GetSelectedModel(type, DeviceType::Microphone) : std::nullopt;
     return model ? std::optional(fs::path_to_string(model->path)) : std::nullopt;
   };
   const auto stt = path_of(ModelType::STT), pii = path_of(ModelType::PII), eoc = path_of(ModelType::EOC);

@@ -1,8 +1,8 @@
 // Starts and stops speech intelligence, which the vendor's services call QSI. It waits until the three models
-// are selected, leaves a working controller alone while a call runs, and loads on a thread of its own, so that
-// the SDK thread goes on.
+// are selected, leaves a working controller alone while a call runs, and loads on a thread of its own, so
+// that the SDK thread goes on.
 //
-//   speech.InitializeSpeechIntelligence(true, config);  // on_qsi_readiness gets false, and later true
+//   speech.InitializeSpeechIntelligence(/*enable=*/true, config);  // on_qsi_readiness gets false, later true
 //   speech.SetQSIContext(call_id);
 //   speech.SetQSIContext("");  // the call's last transcripts, then on_qsi_drain
 //

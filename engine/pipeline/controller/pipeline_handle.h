@@ -37,7 +37,7 @@ namespace talvo {
 
 // What reports call the direction.
 inline std::string DirectionOf(DeviceType device) {
-  return std::string(DirectionName(device != DeviceType::Speaker));
+  return std::string(DirectionName(device));
 }
 
 class PipelineHandle {

@@ -21,7 +21,7 @@ std::string OrHere(const std::string& directory) {
 }
 
 std::optional<std::string> PathOf(ModelType type, const ModelDiscovery& catalogue) {
-  const std::optional<ModelParams> model = catalogue.GetSelectedModel(type, true, true);
+  const std::optional<ModelParams> model = catalogue.GetSelectedModel(type, DeviceType::Microphone);
   return model ? std::optional(fs::path_to_string(model->path)) : std::nullopt;
 }
 
