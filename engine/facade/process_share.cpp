@@ -3,12 +3,9 @@
 
 #include <signal.h>
 
-#include <algorithm>
-#include <memory>
 #include <mutex>
 #include <new>
-
-#include <spdlog/sinks/sink.h>
+#include <string_view>
 
 #include "audio/dump/audio_dump_manager.h"
 #include "audio/remote/remote_sdk_wrapper.h"
@@ -22,17 +19,9 @@ namespace {
 using cloud_interop::CloudSdkWrapper;
 
 // Takes the engine's lines to the cloud half, whose log gives them time, thread and level.
-class CloudLogSink final : public spdlog::sinks::sink {
- public:
-  void log(const spdlog::details::log_msg& line) override {
-    const auto level = std::min(static_cast<int>(line.level), static_cast<int>(spdlog::level::err));
-    CloudSdkWrapper::LogMessage(static_cast<xlink::LogLevel>(level),
-                                {line.payload.data(), line.payload.size()});
-  }
-  void flush() override {}
-  void set_pattern(const std::string&) override {}
-  void set_formatter(std::unique_ptr<spdlog::formatter>) override {}
-};
+void ToCloudLog(LogLevel level, std::string_view line) {
+  CloudSdkWrapper::LogMessage(static_cast<xlink::LogLevel>(level), line);
+}
 
 // A connection that breaks must not end the host's program. Hosts that have an answer of their own keep it;
 // programs that a host starts get the system's.
@@ -44,23 +33,23 @@ void SurviveBrokenConnections() {
   sigaction(SIGPIPE, &action, nullptr);
 }
 
-std::mutex mutex;  // guards the number
+std::mutex sdks_mutex;  // guards the number
 int sdks = 0;
 
 }  // namespace
 
 ProcessShare::ProcessShare(const InitParamsBase& params) {
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(sdks_mutex);
   if (sdks == 0) {
     SurviveBrokenConnections();
-    SetLogSink(std::make_shared<CloudLogSink>());
+    SetLogSink(ToCloudLog);
     AudioDumpManager::GetInstance().Initialize(LogsDirectory(params), params.env != EnvironmentType::prod);
   }
   ++sdks;  // only now: when the set-up throws, no destructor counts down again
 }
 
 ProcessShare::~ProcessShare() {
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(sdks_mutex);
   if (--sdks > 0) return;
   AudioDumpManager::GetInstance().Shutdown();
   try {

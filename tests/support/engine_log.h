@@ -5,11 +5,10 @@
 //   EXPECT_THAT(log.Text(), HasSubstr("warning: ModelDiscovery::FetchModels"));
 #pragma once
 
-#include <spdlog/sinks/ostream_sink.h>
-
-#include <memory>
-#include <sstream>
+#include <array>
+#include <cstddef>
 #include <string>
+#include <string_view>
 
 #include "common/log.h"
 
@@ -18,20 +17,20 @@ namespace support {
 class EngineLog {
  public:
   EngineLog() {
-    sink_->set_pattern("%l: %v");
-    talvo::SetLogSink(sink_);
+    talvo::SetLogSink([this](talvo::LogLevel level, std::string_view line) {
+      constexpr std::array<std::string_view, 5> kNames{"trace", "debug", "info", "warning", "error"};
+      text_ += fmt::format("{}: {}\n", kNames[static_cast<std::size_t>(level)], line);
+    });
   }
   ~EngineLog() { talvo::SetLogSink(nullptr); }
   EngineLog(const EngineLog&) = delete;
   EngineLog& operator=(const EngineLog&) = delete;
 
   // All lines so far. Not while another thread may log.
-  std::string Text() const { return text_.str(); }
+  std::string Text() const { return text_; }
 
  private:
-  std::ostringstream text_;
-  std::shared_ptr<spdlog::sinks::ostream_sink_mt> sink_ =
-      std::make_shared<spdlog::sinks::ostream_sink_mt>(text_);
+  std::string text_;
 };
 
 }  // namespace support

@@ -62,7 +62,7 @@ ModelLoadConfig WhatToLoad(const std::string& models_dir, const AudioProcessorAt
 // An engine between rates that can't be converted would stay silent for good.
 void RequireConvertible(int from_rate, int to_rate, const char* refusal) {
   if (from_rate > 0 && to_rate > 0 && src_is_valid_ratio(static_cast<double>(to_rate) / from_rate)) return;
-  Log().error(refusal);
+  Log().error("{}", refusal);
   throw std::runtime_error(refusal);
 }
 

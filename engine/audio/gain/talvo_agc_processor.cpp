@@ -39,7 +39,7 @@ constexpr std::string_view kIncreaseBlocked =
 // A line that could come with every window. All processors of the process count together.
 class RareLine {
  public:
-  RareLine(spdlog::level::level_enum level, int interval_ms) : level_(level), limiter_(interval_ms) {}
+  RareLine(LogLevel level, int interval_ms) : level_(level), limiter_(interval_ms) {}
 
   template <typename... Args>
   void Write(fmt::format_string<Args...> format, Args&&... args) {
@@ -52,7 +52,7 @@ class RareLine {
   }
 
  private:
-  const spdlog::level::level_enum level_;
+  const LogLevel level_;
   std::mutex mutex_;
   platform::RateLimiter limiter_;
 };
@@ -149,8 +149,8 @@ void TalvoAGCProcessor::Decide(const Reading& now) {
 
 // False when there is no danger.
 bool TalvoAGCProcessor::PreventClipping(const Reading& now, Intensity intensity) {
-  static RareLine limit_line(spdlog::level::warn, 2000);
-  static RareLine emergency_line(spdlog::level::warn, 2000);
+  static RareLine limit_line(LogLevel::Warn, 2000);
+  static RareLine emergency_line(LogLevel::Warn, 2000);
   const bool at_limit = std::max(now.peak, now.rms) >= now.clipping_limit;
   if (!at_limit && !now.Above(now.profile.emergency_dbfs)) return false;
   const float percent = TurnDown(now, kClippingStep);
@@ -180,7 +180,7 @@ void TalvoAGCProcessor::CalmLoudSpeech(const Reading& now) {
 }
 
 void TalvoAGCProcessor::BoostQuietSpeech(const Reading& now) {
-  static RareLine blocked_line(spdlog::level::debug, 10000);
+  static RareLine blocked_line(LogLevel::Debug, 10000);
   if (now.Above(now.clipping_limit - kHeadroomDb)) {
     blocked_line.Write(kIncreaseBlocked, now.clipping_limit, now.peak, now.rms, now.profile.description);
   } else if (cooldown_frames_ > 0) {
@@ -194,8 +194,8 @@ void TalvoAGCProcessor::BoostQuietSpeech(const Reading& now) {
 }
 
 void TalvoAGCProcessor::FineTuneNormalSpeech(const Reading& now) {
-  static RareLine blocked_line(spdlog::level::warn, 10000);
-  static RareLine step_line(spdlog::level::debug, 10000);
+  static RareLine blocked_line(LogLevel::Warn, 10000);
+  static RareLine step_line(LogLevel::Debug, 10000);
   if (now.Above(now.clipping_limit - kHeadroomDb)) {
     blocked_line.Write(kIncreaseBlocked, now.clipping_limit, now.peak, now.rms, now.profile.description);
   } else if (cooldown_frames_ == 0) {
