@@ -5,6 +5,7 @@
 //
 // Both read and write mono 32-bit float samples at 16 kHz. `compare` finds out by itself how late the
 // converted sound is.
+#include <algorithm>
 #include <cstdio>
 #include <exception>
 #include <span>
@@ -25,17 +26,33 @@ std::vector<float> ReadSamples() {
   return samples;
 }
 
-// The delay at which the converted sound agrees best with the speech. Half a second of speech decides.
-std::size_t FindDelay(std::span<const float> speech, std::span<const float> converted) {
-  const std::size_t begin = 2 * kRate, length = kRate / 2;
+// The delay at which the converted sound agrees best with a piece of the speech; that of the piece before where
+// nobody speaks.
+std::size_t FindDelay(std::span<const float> speech, std::span<const float> converted, std::size_t before) {
+  constexpr std::size_t kStep = 4;  // every fourth sample is enough to tell
   double best = 0;
-  std::size_t delay = 0;
-  for (std::size_t late = 0; late < kRate && begin + late + length <= converted.size(); ++late) {
+  for (std::size_t i = 0; i < speech.size(); i += kStep) best += speech[i] * speech[i] / 2;
+  std::size_t delay = before;
+  for (std::size_t late = 0; late < kRate && late + speech.size() <= converted.size(); ++late) {
     double agreement = 0;
-    for (std::size_t i = 0; i < length; ++i) agreement += speech[begin + i] * converted[begin + late + i];
+    for (std::size_t i = 0; i < speech.size(); i += kStep) agreement += speech[i] * converted[late + i];
     if (agreement > best) best = agreement, delay = late;
   }
   return delay;
+}
+
+// The converted sound at the times of the recording. On a busy machine its delay changes on the way.
+std::vector<float> WithoutDelay(std::span<const float> speech, std::span<const float> converted) {
+  constexpr std::size_t kPiece = kRate / 2;
+  std::vector<float> result;
+  std::size_t delay = 0;
+  for (std::size_t begin = 0; begin + kPiece <= speech.size(); begin += kPiece) {
+    const auto rest = converted.subspan(std::min(begin, converted.size()));
+    delay = FindDelay(speech.subspan(begin, kPiece), rest, delay);
+    const auto piece = rest.subspan(std::min(delay, rest.size()));
+    result.insert(result.end(), piece.begin(), piece.begin() + std::min(kPiece, piece.size()));
+  }
+  return result;
 }
 
 int Run(std::string_view command) {
@@ -45,9 +62,7 @@ int Run(std::string_view command) {
         std::fwrite(recording.both.data(), sizeof(float), recording.both.size(), stdout);
     return written == recording.both.size() ? 0 : 1;
   }
-  const std::vector<float> converted = ReadSamples();
-  const std::size_t delay = FindDelay(recording.speech, converted);
-  const auto [pauses, speech] = Compare(recording, converted, delay);
+  const auto [pauses, speech] = Compare(recording, WithoutDelay(recording.speech, ReadSamples()), 0);
   std::printf("Noise in the pauses: %+.1f dB\nLevel of the speech: %+.1f dB\n", pauses, speech);
   return 0;
 }
