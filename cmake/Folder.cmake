@@ -22,6 +22,15 @@ target_link_libraries(heavy_test_headers PUBLIC heavy_headers GTest::gmock)
 set_target_properties(heavy_test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
 target_precompile_headers(heavy_test_headers PRIVATE ${CMAKE_CURRENT_LIST_DIR}/precompiled.h <gmock/gmock.h> <gtest/gtest.h>)
 
+# Files of a folder that compile together share the headers and templates that most of the compiler's time goes
+# into. The groups are small, so that a change in one file still builds soon. Names in unnamed namespaces must
+# differ within a folder.
+function(talvo_compile_together target group_size)
+  set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE ${group_size})
+  # The compiler takes all but the first file of a group for headers.
+  target_compile_options(${target} PRIVATE -Wno-subobject-linkage)
+endfunction()
+
 add_custom_target(all_tests)
 add_custom_target(threaded_tests)
 
@@ -43,6 +52,7 @@ function(talvo_folder)
     add_library(${name} STATIC ${sources})
     set(scope PUBLIC)
     target_precompile_headers(${name} REUSE_FROM heavy_headers)
+    talvo_compile_together(${name} 8)
   else()
     add_library(${name} INTERFACE)
     set(scope INTERFACE)
@@ -70,6 +80,7 @@ function(talvo_test name)
   add_executable(${name} ${arg_SOURCES})
   set_target_properties(${name} PROPERTIES POSITION_INDEPENDENT_CODE OFF)
   target_precompile_headers(${name} REUSE_FROM heavy_test_headers)
+  talvo_compile_together(${name} 4)
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(${name} PRIVATE ${arg_DEPENDS} GTest::gmock_main)
   set(label "plain")

@@ -6,6 +6,7 @@
 
 #include <fstream>
 
+#include "catalogue/short_names.h"
 #include "support/engine_log.h"
 #include "support/temporary_directory.h"
 
@@ -15,8 +16,6 @@ namespace {
 using testing::FieldsAre;
 using testing::HasSubstr;
 using testing::Optional;
-
-constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation;
 
 std::string Document(const std::string& entries) {
   return R"({"model_configs": [)" + entries + "]}";

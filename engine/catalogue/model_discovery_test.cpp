@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "catalogue/short_names.h"
 #include "models/test_models.h"
 #include "support/engine_log.h"
 #include "support/temporary_directory.h"
@@ -19,10 +20,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Optional;
-
-constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
-                    kSe = ModelType::SpeechEnhancement, kStt = ModelType::STT;
-constexpr DeviceType kOutbound = DeviceType::Microphone, kInbound = DeviceType::Speaker;
 
 std::string Best(const ModelDiscovery& catalogue, ModelType type, DeviceType side,
                  ModelAccent accent_in = ModelAccent::BASE, ModelAccent accent_out = ModelAccent::US) {

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "catalogue/model_discovery.h"
+#include "catalogue/short_names.h"
 #include "support/temporary_directory.h"
 
 namespace talvo {
@@ -14,10 +15,6 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Path = std::filesystem::path;
-
-constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
-                    kSe = ModelType::SpeechEnhancement;
-constexpr DeviceType kOutbound = DeviceType::Microphone, kInbound = DeviceType::Speaker;
 
 // Each file was modified later than the one before it.
 void Write(const Path& directory, std::initializer_list<const char*> names) {

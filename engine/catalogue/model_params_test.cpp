@@ -6,14 +6,13 @@
 
 #include <tuple>
 
+#include "catalogue/short_names.h"
+
 namespace talvo {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
-                    kSe = ModelType::SpeechEnhancement;
 
 TEST(ModelParams, FollowFromTheFileName) {
   struct Case {

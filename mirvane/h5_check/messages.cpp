@@ -6,8 +6,6 @@
 namespace talvo::nn::h5 {
 namespace {
 
-constexpr unsigned kDeepestType = 32;  // types within types; HDF5 takes room on the stack for each
-
 void CheckBits(Bytes& message, std::uint64_t bits) {
   const std::uint64_t offset = message.Number(2);
   const std::uint64_t precision = message.Number(2);

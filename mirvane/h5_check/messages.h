@@ -14,6 +14,8 @@
 
 namespace talvo::nn::h5 {
 
+constexpr unsigned kDeepestType = 32;  // types within types; HDF5 takes room on the stack for each
+
 struct Unknown {};
 
 void Know(bool known);  // throws Unknown

@@ -15,9 +15,6 @@ namespace talvo::nn {
 namespace h5 {
 namespace {
 
-// A type that is an object of its own may have attributes of such types.
-constexpr unsigned kDeepestType = 32;
-
 // What an entry of a tree has of the heap.
 constexpr std::size_t kLinkIdSize = 7;
 constexpr std::size_t kAttributeIdSize = 8;
@@ -81,7 +78,7 @@ bool Structure::FindRoot() {
 std::uint64_t Structure::CheckObject(std::uint64_t address) {
   const auto [object, is_new] = seen_.try_emplace(address, 0);
   if (!is_new) return object->second;
-  Require(++depth_ < kDeepestType);
+  Require(++depth_ < kDeepestType);  // a type that is an object of its own may have attributes of such types
   Elements elements;
   for (const auto& [type, shared, bytes] : ReadMessages(file_, address))
     CheckMessage(type, shared, bytes, elements);

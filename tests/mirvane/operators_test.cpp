@@ -13,7 +13,7 @@ using test::TestModel;
 using testing::ElementsAre;
 using Block = std::vector<float>;
 
-std::unique_ptr<IVoiceConverter> Load(const std::string& file, const std::string& key) {
+std::unique_ptr<IVoiceConverter> LoadConverter(const std::string& file, const std::string& key) {
   std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
   const Result<void> loaded = voice->LoadUnifiedModel(TestModel(file), key);
   EXPECT_TRUE(loaded.ok()) << file << " " << key;
@@ -56,7 +56,7 @@ TEST(Operators, TurnBlocksIntoResults) {
       {"ordered.hdf5", "a", {{2, 4, 6}}},
   };
   for (const Case& example : cases) {
-    const std::unique_ptr<IVoiceConverter> voice = Load(example.file, example.key);
+    const std::unique_ptr<IVoiceConverter> voice = LoadConverter(example.file, example.key);
     for (const Block& result : example.results) {
       Block block{1, 2, 3};
       EXPECT_TRUE(voice->ProcessSamples(block).ok()) << example.key;
@@ -77,7 +77,7 @@ TEST(Operators, ReportResultsThatDontFitAndKeepTheBlock) {
   };
   for (const auto& [file, key] : cases) {
     Block block{1, 2, 3};
-    EXPECT_EQ(Load(file, key)->ProcessSamples(block).error(), ErrorCode::INTERNAL_ERROR)
+    EXPECT_EQ(LoadConverter(file, key)->ProcessSamples(block).error(), ErrorCode::INTERNAL_ERROR)
         << file << " " << key;
     EXPECT_THAT(block, ElementsAre(1, 2, 3)) << file << " " << key;
   }
@@ -107,7 +107,7 @@ TEST(Operators, RunOnTheProcessorUnlessTheBackEndIsMissing) {
 
 // The network answers with the first sample of what lies before a window.
 TEST(VoiceGate, AsksAboutEveryWindowWithWhatLiesBeforeIt) {
-  const std::unique_ptr<IVoiceConverter> voice = Load("gate.hdf5", "a");
+  const std::unique_ptr<IVoiceConverter> voice = LoadConverter("gate.hdf5", "a");
   Block first(600, 0.1f);
   first[256 - 32] = 1;  // opens the second window; the third reaches back further, because it is short
   first[600 - 32] = 1;  // opens the first window of the next block
@@ -124,7 +124,7 @@ TEST(VoiceGate, AsksAboutEveryWindowWithWhatLiesBeforeIt) {
 // The network wants to hear 188 zeros and 100 samples.
 TEST(VoiceGate, FillsAShortFirstBlockUpWithSilence) {
   Block block(100, 0.5f);
-  ASSERT_TRUE(Load("short_gate.hdf5", "a")->ProcessSamples(block).ok());
+  ASSERT_TRUE(LoadConverter("short_gate.hdf5", "a")->ProcessSamples(block).ok());
   EXPECT_EQ(block, Block(100, 0.5f));
 }
 

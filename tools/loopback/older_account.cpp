@@ -15,7 +15,7 @@ Reply reply_with(const json& record) {
 }
 
 // For callers that bring a token in this header.
-Server::Handler authorised(Server::Handler reply, const char* header = "x-talvo-access-token") {
+Server::Handler for_agent(Server::Handler reply, const char* header = "x-talvo-access-token") {
   return
       [=](const Request& request) { return request.header(header) ? reply(request) : Reply{.status = 401}; };
 }
@@ -35,8 +35,8 @@ void serve_logins(Server& server, const OlderAccount& account) {
   server.on(
       "POST /api/Agents/isloggedin",
       reply_with({{"success", true}, {"isLoggedIn", false}, {"isDisabled", false}, {"lastMachine", ""}}));
-  server.on("POST /api/agents/*/autologin", authorised(log_in_by("loginId")));
-  server.on("POST /api/agents/reauthenticate", authorised(log_in_by("loginId"), "x-talvo-refresh-token"));
+  server.on("POST /api/agents/*/autologin", for_agent(log_in_by("loginId")));
+  server.on("POST /api/agents/reauthenticate", for_agent(log_in_by("loginId"), "x-talvo-refresh-token"));
 }
 
 void serve_models(Server& server, const OlderAccount& account) {
@@ -55,13 +55,13 @@ void serve_session(Server& server, const OlderAccount& account) {
   server.on("GET /api/workspaces/*/proxy-config",
             reply_with({{"code", "SUCCESS"},
                         {"data", {{"proxyUrl", server.url("/")}, {"appInsightsKey", "demo-key"}}}}));
-  server.on("POST /api/agents/*/heartbeat", authorised(reply_with({{"appConfig", account.agent["appConfig"]},
+  server.on("POST /api/agents/*/heartbeat", for_agent(reply_with({{"appConfig", account.agent["appConfig"]},
                                                                    {"isDisabled", false},
                                                                    {"isLoginExpired", false},
                                                                    {"success", true}})));
-  server.on("PATCH /api/agents/*/preferences", authorised(reply_with(true)));
-  server.on("POST /api/Feedback", authorised(reply_with(true)));
-  server.on("PATCH /api/agents/*/logout", authorised(reply_with(true)));
+  server.on("PATCH /api/agents/*/preferences", for_agent(reply_with(true)));
+  server.on("POST /api/Feedback", for_agent(reply_with(true)));
+  server.on("PATCH /api/agents/*/logout", for_agent(reply_with(true)));
 }
 
 }  // namespace

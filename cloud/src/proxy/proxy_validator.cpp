@@ -7,15 +7,16 @@
 namespace talvo_sdk::proxy {
 namespace {
 
-const logging::Logger log("talvo_sdk::proxy", "ProxyValidator");
+const logging::Logger validator_log("talvo_sdk::proxy", "ProxyValidator");
 
 constexpr std::chrono::seconds kTimeout{3};
 
 }  // namespace
 
 bool validate_proxy(const std::string& proxy, const std::string& server) {
-  log.debug("Running outside the runtime: the test request blocks the calling thread");
-  log.debug("Validating proxy {} for URL {}", http::without_secrets(proxy), http::without_secrets(server));
+  validator_log.debug("Running outside the runtime: the test request blocks the calling thread");
+  validator_log.debug("Validating proxy {} for URL {}", http::without_secrets(proxy),
+                      http::without_secrets(server));
   const auto address = http::parse_proxy(proxy);
   auto url = http::Url::parse(server);
   if (!address || !url) return false;

@@ -12,14 +12,12 @@
 #include <utility>
 
 #include "directory/directory.h"
-#include "utils/log/log.h"
+#include "storage/log.h"
 
 namespace talvo_sdk::storage {
 namespace {
 
 namespace fs = std::filesystem;
-
-const logging::Logger log("talvo_sdk::storage::sqlite_storage", "SqliteStorage");
 
 // Openers share this lock, and whoever replaces a broken file holds it alone. An open connection to the old
 // file would otherwise take the new one's journal for its own and roll it back. The lock lies on the folder

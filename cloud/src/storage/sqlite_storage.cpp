@@ -8,14 +8,12 @@
 #include <utility>
 
 #include "directory/directory.h"
-#include "utils/log/log.h"
+#include "storage/log.h"
 
 namespace talvo_sdk::storage {
 namespace {
 
 namespace fs = std::filesystem;
-
-const logging::Logger log("talvo_sdk::storage::sqlite_storage", "SqliteStorage");
 
 Unexpected<SqliteError> moved() {
   return Unexpected<SqliteError>(

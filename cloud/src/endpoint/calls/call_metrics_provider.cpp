@@ -12,7 +12,7 @@
 namespace talvo_sdk::endpoint {
 namespace {
 
-const logging::Logger log("talvo_sdk::endpoint", "CallMetricsProvider");
+const logging::Logger provider_log("talvo_sdk::endpoint", "CallMetricsProvider");
 const logging::Logger item_log("talvo_sdk::endpoint", "MetricItem");
 
 struct NamedCounter {
@@ -96,13 +96,14 @@ CallMetricsPayloadProvider::Payload CallMetricsPayloadProvider::prepare_payload(
   std::unique_lock lock(mutex_);
   const CallMetricsData metrics = reported_ = read_items(now);
   lock.unlock();
-  if (log.passes(logging::Level::Debug)) log.debug("Payload input: {}", json::debug(metrics));
+  if (provider_log.passes(logging::Level::Debug))
+    provider_log.debug("Payload input: {}", json::debug(metrics));
 
   const std::optional<Call> call = active_call_();
   if (!call) return std::nullopt;
   auto body = prepare_payload_data(*settings, metrics, *call);
   if (!body) return fail(body.error());
-  log.debug("Call counter prepared payload (body): {}", *body);
+  provider_log.debug("Call counter prepared payload (body): {}", *body);
   return std::move(*body);
 }
 

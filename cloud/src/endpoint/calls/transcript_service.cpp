@@ -22,7 +22,7 @@ using telemetry::TranscriptPublishEvent;
 using telemetry::TranscriptState;
 using telemetry::Utterance;
 
-const logging::Logger log("talvo_sdk::endpoint", "TranscriptService");
+const logging::Logger transcript_log("talvo_sdk::endpoint", "TranscriptService");
 
 struct TranscriptPublishRequestBody {
   std::string group_id;
@@ -41,7 +41,7 @@ telemetry::RequestOverride create_transcript_request_override(std::string origin
               std::move(origin)](const telemetry::TelemetryEvent& event) -> telemetry::OverriddenRequest {
     const auto* const publication = std::get_if<TranscriptPublishEvent>(&event.content);
     if (!publication) {
-      log.error("Expected TranscriptPublish event, got {}", json::debug(event));
+      transcript_log.error("Expected TranscriptPublish event, got {}", json::debug(event));
       return {};
     }
     const std::optional<std::string> call = text::encode_path_segment(publication->call_id);
@@ -53,8 +53,9 @@ telemetry::RequestOverride create_transcript_request_override(std::string origin
 }
 
 void log_skipped(std::string_view what, const std::string& call_id) {
-  log.warn("Skipping transcript {} for call_id={}: group_id is empty (likely deactivated/not yet logged in)",
-           what, call_id);
+  transcript_log.warn(
+      "Skipping transcript {} for call_id={}: group_id is empty (likely deactivated/not yet logged in)", what,
+      call_id);
 }
 
 }  // namespace
@@ -73,25 +74,25 @@ TranscriptService::TranscriptService(const ProducerSetup& setup, std::shared_ptr
 
 Result TranscriptService::ensure_telemetry_initialized() {
   if (channel_.is_initialized()) return {};
-  log.info("Lazy initializing transcript telemetry service");
+  transcript_log.info("Lazy initializing transcript telemetry service");
   if (const auto ready = channel_.ensure_initialized(); !ready) {
     std::string text = "Failed to initialize transcript telemetry: " + json::debug(ready.error());
-    log.text(logging::Level::Error, text);
+    transcript_log.text(logging::Level::Error, text);
     return fail({EndpointError::TelemetryError, std::move(text)});
   }
-  log.info("Transcript telemetry service initialized");
+  transcript_log.info("Transcript telemetry service initialized");
   return {};
 }
 
 void TranscriptService::stop_background_worker() {
   if (!channel_.is_initialized()) return;
-  log.info("Stopping transcript telemetry background worker");
+  transcript_log.info("Stopping transcript telemetry background worker");
   channel_.stop_background_worker();
 }
 
 void TranscriptService::restart_background_worker() {
   if (!channel_.is_initialized()) return;
-  log.info("Restarting transcript telemetry background worker");
+  transcript_log.info("Restarting transcript telemetry background worker");
   channel_.restart_background_worker();
 }
 
@@ -105,7 +106,7 @@ Result TranscriptService::publish_transcripts(const std::string& group_id,
   }
   const auto sequence_id = begin_publication(data.call_id);
   if (!sequence_id) return fail(sequence_id.error());
-  log.info("Publishing transcripts: call_id={}, sequence_id={}", data.call_id, *sequence_id);
+  transcript_log.info("Publishing transcripts: call_id={}, sequence_id={}", data.call_id, *sequence_id);
 
   const Utterance utterance{data.speaker, data.text, data.start_time, data.end_time, *sequence_id};
   const auto sent = channel_.send(
@@ -122,8 +123,8 @@ Result TranscriptService::publish_drain_marker(const std::string& call_id, const
   }
   const auto sequence_id = begin_publication(call_id);
   if (!sequence_id) return fail(sequence_id.error());
-  log.info("Publishing transcript drain marker: call_id={}, sequence_id={}, synchronous={}", call_id,
-           *sequence_id, synchronous);
+  transcript_log.info("Publishing transcript drain marker: call_id={}, sequence_id={}, synchronous={}",
+                      call_id, *sequence_id, synchronous);
 
   const std::string now = time_utils::current_utc_iso8601_millis(clock_);
   const Utterance marker{.start_time = now, .end_time = now, .sequence_id = *sequence_id};

@@ -9,7 +9,7 @@
 namespace talvo_sdk::endpoint {
 namespace {
 
-const logging::Logger log("talvo_sdk::endpoint", "RawMetricsProvider");
+const logging::Logger provider_log("talvo_sdk::endpoint", "RawMetricsProvider");
 
 constexpr std::uint64_t kSecondInUs = 1'000'000;
 
@@ -23,13 +23,13 @@ void RawMetricsPayloadProvider::merge(const std::vector<RawStreamUsage>& batch, 
   const std::lock_guard lock(mutex_);
   for (const RawStreamUsage& usage : batch) {
     if (usage.stream_id.empty() || usage.model_type.empty()) {
-      log.warn("skipping raw usage with empty streamId/modelType");
+      provider_log.warn("skipping raw usage with empty streamId/modelType");
       continue;
     }
     UsageWindow& window = windows_[{usage.stream_id, usage.model_type}];
     if (usage.duration_us < window.last_cumulative_us) {
-      log.warn("'{}' cumulative went backward ({} -> {}); ignoring sample, keeping baseline",
-               usage.model_type, window.last_cumulative_us, usage.duration_us);
+      provider_log.warn("'{}' cumulative went backward ({} -> {}); ignoring sample, keeping baseline",
+                        usage.model_type, window.last_cumulative_us, usage.duration_us);
     } else {
       if (billed) window.accumulated_us += usage.duration_us - window.last_cumulative_us;
       window.last_cumulative_us = usage.duration_us;
@@ -38,7 +38,7 @@ void RawMetricsPayloadProvider::merge(const std::vector<RawStreamUsage>& batch, 
     if (!usage.parent_feature_key.empty()) window.parent_feature_key = usage.parent_feature_key;
     if (usage.ended) window.ended = true;
   }
-  log.trace("Merged raw usage snapshot batch");
+  provider_log.trace("Merged raw usage snapshot batch");
   // Without a user no report does this, and with a user of the older account service none ever comes.
   if (!billed) drop_finished_windows(time_utils::current_timestamp(clock_));
 }
@@ -58,7 +58,7 @@ RawMetricsPayloadProvider::Payload RawMetricsPayloadProvider::prepare_payload(
   const auto event = SdkEndpointMetricsEvent::create(clock_, *settings, sdk_, std::move(metrics));
   if (!event) return fail(event.error());
   std::string body = json::write(*event);
-  log.debug("Prepared SDK usage payload (body): {}", body);
+  provider_log.debug("Prepared SDK usage payload (body): {}", body);
   return body;
 }
 

@@ -17,7 +17,7 @@ namespace {
 using Result = TelemetryTrait::Result;
 using Type = types::enums::TelemetryEventType;
 
-const logging::Logger log("talvo_sdk::telemetry::router", "TelemetryRouter");
+const logging::Logger router_log("talvo_sdk::telemetry::router", "TelemetryRouter");
 
 Unexpected<TelemetryError> unreadable(std::string why) {
   return Unexpected<TelemetryError>({TelemetryError::SerializationError, std::move(why)});
@@ -118,7 +118,7 @@ Result dispatch(TelemetryTrait& telemetry, Type type, const Reported& data) {
     case Type::FrameDropsDetected:
       return telemetry.frame_drops_detected(frame_drops(data));
     default:
-      log.warn("Unhandled event type");
+      router_log.warn("Unhandled event type");
       return Unexpected<TelemetryError>({TelemetryError::EventTypeNotSupported});
   }
 }

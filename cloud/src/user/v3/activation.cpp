@@ -1,7 +1,7 @@
 // What the host is told of a login, and the endpoint's state that follows from it.
+#include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
@@ -9,8 +9,6 @@ namespace {
 using types::enums::ModelType;
 using types::structs::ActivationEventData;
 using types::structs::HeartbeatEventData;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 std::vector<ModelType> model_types(const GroupFeatures& features) {
   std::vector<ModelType> types;

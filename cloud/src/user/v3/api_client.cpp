@@ -3,16 +3,10 @@
 
 #include "user/client/http_setup.h"
 #include "user/v3/error_mapping.h"
+#include "user/v3/log.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
-namespace {
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
-
-}  // namespace
-
 ApiClient::ApiClient(types::enums::Environment environment, services::ServiceTable services,
                      const system_info::SystemInfo& system_info)
     : environment_(environment),

@@ -4,18 +4,16 @@
 #include <memory>
 #include <mutex>
 
+#include "user/v3/log.h"
 #include "user/v3/records/models.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using Models = Expected<std::vector<types::structs::EntitledModel>, UserError>;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 // Whoever has an answer already waits no longer than this for a newer one.
 constexpr std::chrono::seconds kLongestWait{5};

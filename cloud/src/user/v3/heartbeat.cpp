@@ -1,15 +1,13 @@
 // The heartbeat: tells the account service that the endpoint is alive, and learns what has changed there.
+#include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using messaging::Messages;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 constexpr std::chrono::seconds kUsualHeartbeatInterval{120};
 

@@ -1,16 +1,14 @@
 // The ways to log in, and what every login does once the tokens are there.
+#include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 #include "utils/text/unicode.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using types::enums::AuthenticationMechanism;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 }  // namespace
 

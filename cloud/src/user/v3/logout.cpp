@@ -2,17 +2,15 @@
 #include <new>
 
 #include "user/client/end_task.h"
+#include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using types::enums::AuthenticationMechanism;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 }  // namespace
 

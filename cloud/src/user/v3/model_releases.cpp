@@ -1,19 +1,17 @@
 // The choice of the user's models: the group's settings name versions, the account service their files.
 #include <algorithm>
 
+#include "user/v3/log.h"
 #include "user/v3/models/releases.h"
 #include "user/v3/models/variants.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using model_service::ModelSelection;
 using types::structs::ModelInfo;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 // Tasks that work on their starter's variables. They have ended before those do, also after an exception.
 struct ScopedTasks {

@@ -1,9 +1,9 @@
 // What becomes of each type of event that the engine half reports while a user is logged in.
 #include "endpoint/events/event_state_converter.h"
+#include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
@@ -11,8 +11,6 @@ namespace {
 using types::enums::TelemetryEventType;
 
 // It gets the length of an event and never its text, which may hold spoken words.
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
-
 void log_failure(std::string_view what, const endpoint::Result& result) {
   if (!result) log.error("{}: {}", what, result.error().debug());
 }

@@ -1,17 +1,15 @@
 // What the account service tells of the user and the group, and what is told to it: fetches and changes of
 // preferences.
+#include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using types::enums::AuthenticationMechanism;
 using types::structs::EndpointPreference;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 constexpr std::chrono::seconds kUsualReportInterval{60};
 

@@ -1,15 +1,13 @@
 // The client's construction and its messages to the actor.
 #include "user/v3/user_v3.h"
 
+#include "user/v3/log.h"
 #include "user/v3/user_v3_ref.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
 
 using messaging::Messages;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 }  // namespace
 

@@ -1,19 +1,16 @@
 // The steps of an attempt, and what each answer to a request for the rest of a file means.
 #include "utils/download/attempt.h"
+#include "utils/download/log.h"
 
 #include <unistd.h>
 
 #include <charconv>
 #include <optional>
 
-#include "utils/log/log.h"
-
 namespace talvo_sdk::download {
 namespace {
 
 using namespace std::chrono_literals;
-
-const logging::Logger log("talvo_sdk::download", "Downloader");
 
 constexpr int kPartialContent = 206;
 constexpr int kRangeNotSatisfiable = 416;

@@ -3,16 +3,14 @@
 
 #include <fmt/chrono.h>
 
+#include "utils/download/log.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 #include "utils/text/times.h"
 
 namespace talvo_sdk::download {
 namespace {
 
 using namespace std::chrono_literals;
-
-const logging::Logger log("talvo_sdk::download", "DownloadManager");
 
 constexpr int kMostRetries = 3;
 
@@ -44,26 +42,26 @@ void DownloadManager::add_to_queue(DownloadItem item) {
 }
 
 void DownloadManager::stop() {
-  log.debug("stop() called");
+  manager_log.debug("stop() called");
   std::unique_lock lock(mutex_);
   tasks::Task processor = std::move(processor_);
   const std::size_t removed = queue_.clear();
   lock.unlock();
-  log.debug("Download queue cleared ({} item(s) removed)", removed);
+  manager_log.debug("Download queue cleared ({} item(s) removed)", removed);
   if (!processor) return;
   processor.request_stop();
   processor.wait();
-  log.info("Download processor stopped");
+  manager_log.info("Download processor stopped");
 }
 
 void DownloadManager::set_download_time_window(std::optional<DownloadTimeWindow> window) {
-  log.info("Download time window set to {}", json::debug(window));
+  manager_log.info("Download time window set to {}", json::debug(window));
   const std::lock_guard lock(mutex_);
   time_window_ = std::move(window);
 }
 
 void DownloadManager::set_throttle_speed(std::optional<std::uint64_t> kbps) {
-  log.info("Download throttle speed set to {} kbps", json::debug(kbps));
+  manager_log.info("Download throttle speed set to {} kbps", json::debug(kbps));
   const std::lock_guard lock(mutex_);
   speed_limit_ = kbps;
 }
@@ -71,7 +69,7 @@ void DownloadManager::set_throttle_speed(std::optional<std::uint64_t> kbps) {
 // ---- The processor
 
 void DownloadManager::process_queue(const std::stop_token& stop) {
-  log.info("Download processor started");
+  manager_log.info("Download processor started");
   while (wait_for_pending_item(stop)) {
     runtime_.guard([&] {
       if (!wait_for_download_window(stop)) return;
@@ -101,15 +99,15 @@ bool DownloadManager::is_window_open() const {
   const tasks::Clock::WallTime now = runtime_.clock().wall_now();
   const auto offset = times::utc_offset(window->timezone, times::Instant::from(now));
   if (!offset) {
-    log.warn("Invalid timezone '{}', allowing download (fail-open)", window->timezone);
+    manager_log.warn("Invalid timezone '{}', allowing download (fail-open)", window->timezone);
     return true;
   }
   const auto local = std::chrono::floor<std::chrono::seconds>(now + *offset);
   const std::chrono::seconds time_of_day = local - std::chrono::floor<std::chrono::days>(local);
   const std::chrono::seconds wait = window->duration_until_start(time_of_day);
   if (wait == 0s) return true;
-  log.info("Current time {:%T} is outside download window {:%R}..{:%R}. Waiting ~{} seconds", time_of_day,
-           window->start, window->end, wait.count());
+  manager_log.info("Current time {:%T} is outside download window {:%R}..{:%R}. Waiting ~{} seconds",
+                   time_of_day, window->start, window->end, wait.count());
   return false;
 }
 
@@ -126,7 +124,7 @@ std::optional<DownloadQueueItem> DownloadManager::take_next_item() {
 
 void DownloadManager::process_download_item(DownloadQueueItem entry, const std::stop_token& stop) {
   const std::stop_callback on_stop(stop, [&entry] { entry.cancel.request_stop(); });
-  log.info("Starting download for {} (priority {})", log_name(entry.item), entry.item.priority);
+  manager_log.info("Starting download for {} (priority {})", log_name(entry.item), entry.item.priority);
   send({DownloadEvent::Started, entry.item});
   const Result result = download(entry);
   if (result) {
@@ -154,16 +152,16 @@ Result DownloadManager::download(const DownloadQueueItem& entry) {
 }
 
 void DownloadManager::on_completed(const DownloadQueueItem& entry) {
-  log.info("Download completed successfully for {}", log_name(entry.item));
+  manager_log.info("Download completed successfully for {}", log_name(entry.item));
   remove(entry);
   send({DownloadEvent::Completed, entry.item});
 }
 
 void DownloadManager::on_cancelled(const DownloadQueueItem& entry) {
-  log.info("Download cancelled for {}", log_name(entry.item));
+  manager_log.info("Download cancelled for {}", log_name(entry.item));
   if (!remove(entry)) {
-    log.debug("Skipping queue removal for '{}' — queued version differs from cancelled v{}",
-              json::debug(entry.item.id), json::debug(entry.item.version));
+    manager_log.debug("Skipping queue removal for '{}' — queued version differs from cancelled v{}",
+                      json::debug(entry.item.id), json::debug(entry.item.version));
   }
   send({DownloadEvent::Cancelled, entry.item});
 }
@@ -171,7 +169,8 @@ void DownloadManager::on_cancelled(const DownloadQueueItem& entry) {
 // The next try is like any other: it waits for the window, and takes a newer link.
 void DownloadManager::on_cut(const DownloadQueueItem& entry, const std::string& error,
                              const std::stop_token& stop) {
-  log.warn("Download broke off for {}: {}. Going on in {}s", log_name(entry.item), error, kCutDelay.count());
+  manager_log.warn("Download broke off for {}: {}. Going on in {}s", log_name(entry.item), error,
+                   kCutDelay.count());
   runtime_.clock().sleep_for(kCutDelay, stop);
   const std::lock_guard lock(mutex_);
   if (DownloadQueueItem* const queued = queue_.find(entry.number)) queued->state = DownloadState::Pending;
@@ -184,14 +183,15 @@ void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::strin
   if (queued->retry_count < kMostRetries) {
     queued->state = DownloadState::Pending;
     ++queued->retry_count;
-    log.warn("Download failed for {}: {}. Retrying (attempt {}/{})...", log_name(entry.item), error,
-             queued->retry_count, kMostRetries);
+    manager_log.warn("Download failed for {}: {}. Retrying (attempt {}/{})...", log_name(entry.item), error,
+                     queued->retry_count, kMostRetries);
     return;
   }
   queued->state = DownloadState::Failed;
   queued->error = error;
   lock.unlock();
-  log.error("Download failed for {} after {} attempts: {}", log_name(entry.item), kMostRetries, error);
+  manager_log.error("Download failed for {} after {} attempts: {}", log_name(entry.item), kMostRetries,
+                    error);
   send({DownloadEvent::Failed, entry.item, error});
 }
 

@@ -3,13 +3,11 @@
 
 #include <algorithm>
 
+#include "utils/download/log.h"
 #include "utils/json/json.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::download {
 namespace {
-
-const logging::Logger log("talvo_sdk::download", "DownloadManager");
 
 std::string state_text(const DownloadQueueItem& entry) {
   if (entry.state == DownloadState::Failed) return fmt::format("Failed({})", json::debug(entry.error));
@@ -34,24 +32,24 @@ void DownloadQueue::add(DownloadItem item) {
   }
   const auto same_file = std::ranges::find_if(entries_, brings_file);
   if (same_file != entries_.end()) {
-    log.debug("Item {} already in queue. Skipping.", log_name(item));
+    manager_log.debug("Item {} already in queue. Skipping.", log_name(item));
     same_file->item.download_url = std::move(item.download_url);
     same_file->item.check = std::move(item.check);
     return;
   }
-  log.info("Adding item {} to queue with priority {}", log_name(item), item.priority);
+  manager_log.info("Adding item {} to queue with priority {}", log_name(item), item.priority);
   entries_.push_back({std::move(item), ++last_number_});
 }
 
 void DownloadQueue::drop_replaced(DownloadQueueItem& existing, const DownloadItem& item) {
   if (existing.item.version == item.version && existing.state == DownloadState::Failed) {
-    log.debug("Item {} previously failed. Re-queuing.", log_name(item));
+    manager_log.debug("Item {} previously failed. Re-queuing.", log_name(item));
   }
-  log.debug("Found existing item {} (state: {}). New version: {}", log_name(existing.item),
-            state_text(existing), json::debug(item.version));
+  manager_log.debug("Found existing item {} (state: {}). New version: {}", log_name(existing.item),
+                    state_text(existing), json::debug(item.version));
   if (existing.state == DownloadState::Downloading) {
-    log.info("Item '{}' is currently downloading. Cancelling for new version {}...", json::debug(item.id),
-             json::debug(item.version));
+    manager_log.info("Item '{}' is currently downloading. Cancelling for new version {}...",
+                     json::debug(item.id), json::debug(item.version));
     existing.cancel.request_stop();
   }
   remove(existing.number);

@@ -2,16 +2,14 @@
 #include "utils/download/downloader.h"
 
 #include "utils/download/attempt.h"
+#include "utils/download/log.h"
 #include "utils/download/partial_file.h"
 #include "utils/download/retry.h"
-#include "utils/log/log.h"
 
 namespace talvo_sdk::download {
 namespace {
 
 using namespace std::chrono_literals;
-
-const logging::Logger log("talvo_sdk::download", "Downloader");
 
 constexpr http::HttpClientConfig kPatience{.connect_timeout = 10s, .timeout = 30s};
 

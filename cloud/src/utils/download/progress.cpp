@@ -1,12 +1,9 @@
 // What the log hears of a running download.
 #include "utils/download/progress.h"
-
-#include "utils/log/log.h"
+#include "utils/download/log.h"
 
 namespace talvo_sdk::download {
 namespace {
-
-const logging::Logger log("talvo_sdk::download", "Downloader");
 
 constexpr std::uint64_t kPercentBetweenLines = 5;
 

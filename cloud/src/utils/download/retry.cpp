@@ -9,7 +9,7 @@
 namespace talvo_sdk::download {
 namespace {
 
-const logging::Logger log("talvo_sdk::download");
+const logging::Logger retry_log("talvo_sdk::download");
 
 }  // namespace
 
@@ -28,8 +28,8 @@ Result with_retry(const RetryConfig& config, tasks::Clock& clock, const std::sto
       return fail({.kind = DownloaderError::MaxRetriesExceeded, .attempts = attempts});
     }
     const std::chrono::seconds delay = config.delay_for_attempt(attempts - 1);
-    log.warn("Download failed (attempt {}/{}): {}. Retrying in {}s", attempts, config.maximum_retries + 1,
-             result.error().text(), delay.count());
+    retry_log.warn("Download failed (attempt {}/{}): {}. Retrying in {}s", attempts,
+                   config.maximum_retries + 1, result.error().text(), delay.count());
     if (!clock.sleep_for(delay, stop)) return fail({DownloaderError::Cancelled});
   }
 }

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "user/v3/log.h"
 #include "utils/http/url.h"
-#include "utils/log/log.h"
 #include "utils/text/unicode.h"
 
 namespace talvo_sdk::user::v3 {
@@ -12,8 +12,6 @@ namespace {
 
 using model_service::ModelService;
 using types::structs::ModelInfo;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 const ModelRelease* choose_release(const std::vector<ModelRelease>& releases,
                                    const text::Version& sdk_version, std::vector<std::string>& skipped) {

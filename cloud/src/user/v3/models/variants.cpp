@@ -1,7 +1,7 @@
 // One builder for each product.
 #include "user/v3/models/variants.h"
 
-#include "utils/log/log.h"
+#include "user/v3/log.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
@@ -9,8 +9,6 @@ namespace {
 using types::enums::ModelType;
 using types::structs::ModelInfo;
 using Models = std::vector<ModelInfo>;
-
-const logging::Logger log("talvo_sdk::user::v3", "UserV3");
 
 constexpr bool kOutbound = true;
 constexpr bool kInbound = false;
