@@ -35,6 +35,9 @@ using types::structs::AutoUpdateEventData;
 using types::structs::CallInfo;
 using types::structs::CallListEventData;
 using types::structs::CallMetrics;
+using types::structs::CommonLtConfiguration;
+using types::structs::CommonPreferences;
+using types::structs::CommonSettings;
 using types::structs::DeactivationEventData;
 using types::structs::DownloadPreferences;
 using types::structs::EntitledModel;
@@ -103,7 +106,7 @@ struct UpdateCallInsightsData {
 
 // ---- Settings
 
-struct LtConfiguration : types::structs::CommonLtConfiguration {
+struct LtConfiguration : CommonLtConfiguration {
   LtAudioCrossfadeConfig lt_audio_crossfade_config;
   bool has_lt_audio_crossfade_config = false;
 };
@@ -120,7 +123,7 @@ struct QsiConfiguration {
   std::string outbound_model_parameters;
 };
 
-struct Settings : types::structs::CommonSettings {
+struct OptionalSettings {
   bool outbound_requested_synthesis_state = false;
   bool has_outbound_requested_synthesis_state = false;
   bool inbound_requested_synthesis_state = false;
@@ -131,7 +134,9 @@ struct Settings : types::structs::CommonSettings {
   bool has_qsi_configuration = false;
 };
 
-struct Preferences : types::structs::CommonPreferences {
+struct Settings : CommonSettings, OptionalSettings {};
+
+struct Preferences : CommonPreferences {
   SpeakerEnrollmentConfig speaker_enrollment;  // all empty: none
 };
 
