@@ -56,8 +56,9 @@ BENCHMARK(BM_AudioProcessFrame)->UseManualTime();
 std::unique_ptr<RawAudioProcessor> MakeProcessor() {
   InitParams params;
   params.models_dir = test::PackagedModels();
-  return std::make_unique<RawAudioProcessor>(params, AudioProcessorAttributes{.sampling_rate = kModelRate},
-                                             nullptr);
+  const AudioAttributes audio{.sampling_rate = kModelRate, .cloud_inferencing = false};
+  return std::make_unique<RawAudioProcessor>(
+      params, AudioProcessorAttributes{.host = {.audio_attributes = audio}}, nullptr);
 }
 
 // What a clock of the system says, in seconds.

@@ -204,7 +204,7 @@ std::unique_ptr<IAudioProcessor> SdkImpl::CreateAudioProcessor(const ProcessorAt
   return Call([&]() -> std::unique_ptr<IAudioProcessor> {
     try {
       AudioProcessorAttributes request = CheckProcessorRequest(attributes, user_, cloud_);
-      if (request.remote_inference) user_.IdentifyToServers();
+      if (request.IsRemote()) user_.IdentifyToServers();
       auto processor = processors_.Create(params_, std::move(request));
       refusal = ProcessorRefusal::kNone;
       return processor;

@@ -60,14 +60,8 @@ AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& reques
     throw ProcessorRefused(Reason::kNotActivated, "Not Activated, Activate before Creating Processor");
   CheckAttributes(request);
 
-  const AudioAttributes& audio = request.audio_attributes;
-  AudioProcessorAttributes result{.model_name = audio.model_name,
-                                  .sampling_rate = audio.sampling_rate,
-                                  .channels = audio.channels,
-                                  .lt_config = request.lt_config,
-                                  .asr_attributes = request.asr_attributes,
-                                  .remote_inference = audio.cloud_inferencing && !request.asr_attributes,
-                                  .audio_pipeline_state_notify = audio.audio_pipeline_state_notify};
+  const std::string& name = request.audio_attributes.model_name;
+  AudioProcessorAttributes result{.host = request};
   if (request.lt_config) {
     if (!user.Has(ModelType::LanguageTranslation))
       throw ProcessorRefused(Reason::kNotEntitled, "Not entitled to language translation");
@@ -75,9 +69,8 @@ AudioProcessorAttributes CheckProcessorRequest(const ProcessorAttributes& reques
   } else {
     const xlink::EntitledModel model = cloud->get_portal_version() == xlink::kOlderAccountService
                                            ? CheckOlderProduct(request, user)
-                                           : FindEntitledModel(audio.model_name, cloud);
-    result.model_type = request.asr_attributes ? ModelType::STT : ModelTypeFromModelName(audio.model_name);
-    result.use_pcm16 = audio.cloud_inferencing_params.use_pcm16;
+                                           : FindEntitledModel(name, cloud);
+    result.model_type = request.asr_attributes ? ModelType::STT : ModelTypeFromModelName(name);
     result.feature_key = model.feature_key;
     result.feature_name = model.feature_name;
     std::ranges::replace(result.feature_name, ' ', '_');

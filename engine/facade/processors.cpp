@@ -36,9 +36,9 @@ std::function<void(Event&&)> AsCallback(std::function<void(Event&&)> function, s
 std::unique_ptr<IAudioProcessor> MakeProcessor(const InitParamsBase& params,
                                                const AudioProcessorAttributes& attributes,
                                                const std::shared_ptr<StreamUsage>& usage) {
-  if (!attributes.asr_attributes) return std::make_unique<RawAudioProcessor>(params, attributes, usage);
-  const AudioAttributes audio{.sampling_rate = attributes.sampling_rate, .channels = attributes.channels};
-  return std::make_unique<RawAudioQsiProcessor>(params, *attributes.asr_attributes, audio, usage);
+  const auto& [audio, asr, translation] = attributes.host;
+  if (!asr) return std::make_unique<RawAudioProcessor>(params, attributes, usage);
+  return std::make_unique<RawAudioQsiProcessor>(params, *asr, audio, usage);
 }
 
 }  // namespace
@@ -138,17 +138,16 @@ class Processors::Handle final : public IAudioProcessor {
 std::unique_ptr<IAudioProcessor> Processors::Create(const InitParamsBase& params,
                                                     AudioProcessorAttributes attributes) {
   const auto owner = std::make_shared<char>();
-  attributes.audio_pipeline_state_notify =
-      AsCallback(std::move(attributes.audio_pipeline_state_notify), owner);
-  if (attributes.lt_config)
-    attributes.lt_config->callback = AsCallback(std::move(attributes.lt_config->callback), owner);
-  if (attributes.asr_attributes)
-    attributes.asr_attributes->callback_ = AsCallback(std::move(attributes.asr_attributes->callback_), owner);
+  const auto guard = [&](auto& callback) { callback = AsCallback(std::move(callback), owner); };
+  auto& [audio, asr, translation] = attributes.host;
+  guard(audio.audio_pipeline_state_notify);
+  if (asr) guard(asr->callback_);
+  if (translation) guard(translation->callback);
 
   const auto usage = usage_.RegisterStream(uuid_v4(), attributes.feature_key, attributes.parent_feature_key);
   std::shared_ptr<Closable> processor;
   try {
-    processor = std::make_shared<Closable>(MakeProcessor(params, attributes, usage), attributes.channels);
+    processor = std::make_shared<Closable>(MakeProcessor(params, attributes, usage), audio.channels);
   } catch (...) {
     usage->ended = true;
     throw;

@@ -2,9 +2,6 @@
 // included.
 #pragma once
 
-#include <cstdint>
-#include <functional>
-#include <optional>
 #include <string>
 
 #include "talvo/processor.h"
@@ -12,18 +9,14 @@
 namespace talvo {
 
 struct AudioProcessorAttributes {
+  ProcessorAttributes host;  // as the host gave them; a sampling rate of 0 is whatever the model gives
   ModelType model_type = ModelType::NoiseCancellation;
-  std::string model_name;           // of the model on the servers
-  std::uint32_t sampling_rate = 0;  // of the host's frames; 0: whatever the model gives
-  std::uint16_t channels = 1;
-  std::optional<LanguageTranslationConfig> lt_config;
-  std::optional<ASRAttributes> asr_attributes;  // it transcribes in place of converting
-  bool remote_inference = false;                // on the servers
-  bool use_pcm16 = false;
-  std::function<void(PipelineState&&)> audio_pipeline_state_notify;
   std::string feature_key;
   std::string feature_name;
   std::string parent_feature_key;
+
+  // Whether the sound is converted on the servers.
+  bool IsRemote() const { return host.audio_attributes.cloud_inferencing && !host.asr_attributes; }
 };
 
 }  // namespace talvo

@@ -37,18 +37,20 @@ std::optional<ModelLoadConfig::ModelConfig> FindLocalModel(const std::string& di
 
 ModelLoadConfig WhatToLoad(const std::string& models_dir, const AudioProcessorAttributes& attributes) {
   if (attributes.model_type == ModelType::LanguageTranslation) {
-    const LanguageTranslationConfig languages = attributes.lt_config.value_or(LanguageTranslationConfig{});
+    const LanguageTranslationConfig languages =
+        attributes.host.lt_config.value_or(LanguageTranslationConfig{});
     return ModelLoadConfig::ForLanguageTranslation(DeviceType::Speaker, kTranslationBlockMs, true,
                                                    {.language_in = languages.language_in,
                                                     .language_out = languages.language_out,
                                                     .conversation_id = languages.conversation_id});
   }
+  const AudioAttributes& audio = attributes.host.audio_attributes;
   std::optional<ModelLoadConfig::ModelConfig> model;
-  if (!attributes.remote_inference) {
+  if (!attributes.IsRemote()) {
     model = FindLocalModel(models_dir, attributes.model_type);
-  } else if (!attributes.model_name.empty()) {
-    model = ModelLoadConfig::ModelConfig{.ml_model_key = attributes.model_name,
-                                         .use_pcm16 = attributes.use_pcm16,
+  } else if (!audio.model_name.empty()) {
+    model = ModelLoadConfig::ModelConfig{.ml_model_key = audio.model_name,
+                                         .use_pcm16 = audio.cloud_inferencing_params.use_pcm16,
                                          .feature_key = attributes.feature_key,
                                          .feature_name = attributes.feature_name,
                                          .parent_feature_key = attributes.parent_feature_key};
@@ -72,36 +74,39 @@ RawAudioConverterEngine::RawAudioConverterEngine(const InitParamsBase& params,
                                                  const AudioProcessorAttributes& attributes,
                                                  const ConverterFactory& make_converter)
     : pipeline_state_(std::make_shared<std::atomic<PipelineState>>(PipelineState::UNKNOWN)),
-      converter_(make_converter(attributes.remote_inference ? InferenceType::Remote : InferenceType::Local,
-                                DeviceType::Microphone, params.storage_dir, attributes.sampling_rate)) {
+      converter_(make_converter(attributes.IsRemote() ? InferenceType::Remote : InferenceType::Local,
+                                DeviceType::Microphone, params.storage_dir,
+                                attributes.host.audio_attributes.sampling_rate)) {
+  const AudioAttributes& audio = attributes.host.audio_attributes;
   Log().info("RawAudioConverterEngine::Start: channel_count'{}' model_type:'{}' sampling_rate:'{}'",
-             attributes.channels, GetEnumName(attributes.model_type), attributes.sampling_rate);
+             audio.channels, GetEnumName(attributes.model_type), audio.sampling_rate);
   ConnectReports(attributes);
   converter_->LoadUnifiedModel(WhatToLoad(params.models_dir, attributes));
   converter_->SetTalvoMicStatus(true);
 
   const int in_rate = converter_->GetInputFrequency();
   const int out_rate = converter_->GetOutputFrequency();
-  const int host_rate = attributes.sampling_rate == 0 ? out_rate : static_cast<int>(attributes.sampling_rate);
+  const int host_rate = audio.sampling_rate == 0 ? out_rate : static_cast<int>(audio.sampling_rate);
   RequireConvertible(host_rate, in_rate, "RawAudioConverterEngine: Invalid NNF input frequency");
   RequireConvertible(out_rate, host_rate, "RawAudioConverterEngine: Invalid NNF output frequency");
   format_ = {.sample_rate = static_cast<std::uint32_t>(host_rate),
-             .channels = std::max<std::size_t>(attributes.channels, 1)};
+             .channels = std::max<std::size_t>(audio.channels, 1)};
   source_.emplace(format_, in_rate);
   sink_.emplace(out_rate, format_);
 }
 
 // What the callbacks hold outlives the engine, so that a late report does no harm.
 void RawAudioConverterEngine::ConnectReports(const AudioProcessorAttributes& attributes) {
+  const auto& [audio, asr, translation] = attributes.host;
   ConverterCallbacks callbacks;
-  callbacks.pipeline_state = [state = pipeline_state_, notify = attributes.audio_pipeline_state_notify](
+  callbacks.pipeline_state = [state = pipeline_state_, notify = audio.audio_pipeline_state_notify](
                                  PipelineState now, DeviceType) {
     *state = now;
     Log().info("RawAudioConverterEngine: Pipeline state changed to {}", static_cast<int>(now));
     if (notify) notify(PipelineState{now});
   };
-  if (attributes.lt_config && attributes.lt_config->callback) {
-    callbacks.transcript = [callback = attributes.lt_config->callback](const std::string& text, DeviceType) {
+  if (translation && translation->callback) {
+    callbacks.transcript = [callback = translation->callback](const std::string& text, DeviceType) {
       if (std::optional<TextFrame> transcript = ParseLtTranscript(text)) callback(std::move(*transcript));
     };
   }

@@ -25,7 +25,7 @@ std::unique_ptr<RawAudioConverterEngine> MakeEngine(
     std::uint32_t rate, std::uint16_t channels, std::unique_ptr<IVoiceConverterBase> converter = nullptr) {
   if (!converter) converter = std::make_unique<PassthroughVoiceConverter>(kModelRate, kModelRate);
   const AudioProcessorAttributes attributes{
-      .model_name = "any", .sampling_rate = rate, .channels = channels, .remote_inference = true};
+      .host = {.audio_attributes = {.sampling_rate = rate, .channels = channels, .model_name = "any"}}};
   return std::make_unique<RawAudioConverterEngine>(InitParams{}, attributes,
                                                    [&](auto&&...) { return std::move(converter); });
 }

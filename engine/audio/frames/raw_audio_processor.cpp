@@ -8,7 +8,7 @@ namespace talvo {
 RawAudioProcessor::RawAudioProcessor(const InitParamsBase& params, const AudioProcessorAttributes& attributes,
                                      std::shared_ptr<StreamUsage> usage)
     : model_type_(attributes.model_type),
-      remote_(attributes.remote_inference),
+      remote_(attributes.IsRemote()),
       usage_(std::move(usage)),
       engine_(params, attributes) {}
 

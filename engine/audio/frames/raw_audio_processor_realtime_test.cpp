@@ -48,7 +48,8 @@ std::vector<Output> Feed(IAudioProcessor& processor, std::uint32_t rate, std::si
 }
 
 AudioProcessorAttributes NoiseCancellation(std::uint32_t rate, std::uint16_t channels = 1) {
-  return {.model_type = ModelType::NoiseCancellation, .sampling_rate = rate, .channels = channels};
+  return {.host = {
+              .audio_attributes = {.sampling_rate = rate, .channels = channels, .cloud_inferencing = false}}};
 }
 
 std::unique_ptr<IAudioProcessor> MakeProcessor(const AudioProcessorAttributes& attributes,
@@ -131,9 +132,10 @@ class RemoteRawAudioProcessor : public ::testing::Test {
 
   AudioProcessorAttributes Attributes(std::uint32_t rate, std::uint16_t channels) {
     AudioProcessorAttributes attributes = NoiseCancellation(rate, channels);
-    attributes.model_name = "nc_key";
-    attributes.remote_inference = true;
-    attributes.audio_pipeline_state_notify = [this](PipelineState&& state) { states_.Add(state); };
+    AudioAttributes& audio = attributes.host.audio_attributes;
+    audio.model_name = "nc_key";
+    audio.cloud_inferencing = true;
+    audio.audio_pipeline_state_notify = [this](PipelineState&& state) { states_.Add(state); };
     return attributes;
   }
 
@@ -166,12 +168,12 @@ TEST_F(RemoteRawAudioProcessor, Translates) {
   wrapper_.UpdateLtParams({.glossary_list = {"foo", "bar"}, .hide_output_text_boundary = false});
   support::Received<TextFrame> transcripts;
   const AudioProcessorAttributes attributes{
-      .model_type = ModelType::LanguageTranslation,
-      .sampling_rate = 16000,
-      .lt_config = LanguageTranslationConfig{.language_in = "en-US",
+      .host = {.audio_attributes = {.sampling_rate = 16000},
+               .lt_config =
+                   LanguageTranslationConfig{.language_in = "en-US",
                                              .language_out = "es-ES",
-                                             .callback = [&](TextFrame&& text) { transcripts.Add(text); }},
-      .remote_inference = true};
+                                             .callback = [&](TextFrame&& text) { transcripts.Add(text); }}},
+      .model_type = ModelType::LanguageTranslation};
   auto processor = MakeProcessor(attributes);
   const remote::LanguageConfig languages = remote::test::LastAudioParams().language.value();
   EXPECT_EQ(languages.language_in + languages.language_out, "en-USes-ES");
