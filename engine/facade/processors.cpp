@@ -1,14 +1,16 @@
-// Each processor is two objects: one that the host holds, and one that host and SDK may both close.
+// First what the SDK does with a host's callbacks, then the two objects of each processor.
 #include "facade/processors.h"
 
 #include <exception>
 #include <functional>
+#include <new>
 #include <tuple>
 #include <utility>
 
 #include "audio/frames/raw_audio_processor.h"
 #include "common/uuid.h"
 #include "facade/ending.h"
+#include "facade/gate.h"
 #include "pipeline/controller/raw_audio_qsi_processor.h"
 
 namespace talvo {
@@ -43,7 +45,6 @@ std::unique_ptr<IAudioProcessor> MakeProcessor(const InitParamsBase& params,
 
 }  // namespace
 
-// What the host and the SDK share of a processor. Either may close it.
 class Processors::Closable {
  public:
   Closable(std::unique_ptr<IAudioProcessor> processor, std::size_t channels)
@@ -51,10 +52,10 @@ class Processors::Closable {
         transcriber_(dynamic_cast<RawAudioQsiProcessor*>(processor.get())),
         processor_(std::move(processor)) {}
 
-  // It is still open only in a forked child, and when there was no thread to close it on. A transcriber would then
-  // wait for the very callback that lets go of it, and so it stays.
+  // It is still open only when there was no thread to close it on. A transcriber would then wait for the very
+  // callback that lets go of it, and so it stays.
   ~Closable() {
-    if (!IsAtHome() || (Transcribes() && CallbackScope::Active())) std::ignore = processor_.release();
+    if (Transcribes() && CallbackScope::Active()) std::ignore = processor_.release();
   }
   Closable(const Closable&) = delete;
   Closable& operator=(const Closable&) = delete;
@@ -64,8 +65,9 @@ class Processors::Closable {
 
   AudioFrame ProcessFrame(const AudioFrame& frame) {
     if (!IsAtHome()) return {};
-    const std::lock_guard lock(mutex_);
-    if (!processor_ || frame.frame_count > kLongestFrame) return {};
+    const auto inside = gate_.Enter();
+    if (!inside || frame.frame_count > kLongestFrame) return {};
+    const std::lock_guard one_at_a_time(frame_mutex_);
     const AudioFrame converted = processor_->ProcessFrame(frame);
     if (!converted.samples) return {};
     if (converted.frame_count > 0) {
@@ -79,33 +81,31 @@ class Processors::Closable {
 
   // Has Close() wait for no transcripts, also one that has begun.
   void Abandon() {
-    if (!Transcribes()) return;
-    const std::lock_guard lock(mutex_);
-    if (processor_) transcriber_->Abandon();
+    const auto inside = gate_.Enter();
+    if (inside && Transcribes()) transcriber_->Abandon();
   }
 
   // Waits for the processor's threads, and for its last transcripts. When host and SDK close it at once, both
   // wait: each has promised that no callback runs afterwards.
   void Close() {
-    const std::lock_guard closing(close_mutex_);
-    if (processor_ && Transcribes()) transcriber_->EndCall();  // while Abandon() can still reach it
-    std::unique_ptr<IAudioProcessor> closed;                   // goes after the lock
-    const std::lock_guard lock(mutex_);
-    closed.swap(processor_);
+    std::call_once(closed_, [this] {
+      if (Transcribes()) transcriber_->EndCall();  // while Abandon() can still get in
+      gate_.Close();
+      processor_.reset();
+    });
   }
 
  private:
   const HomeProcess home_;
   const std::size_t channels_;
-  // The processor, if it is one; valid as long as processor_ is set.
-  RawAudioQsiProcessor* const transcriber_;
-  std::mutex close_mutex_;                      // held through Close(), and taken first
-  std::mutex mutex_;                            // held while a frame is converted
-  std::unique_ptr<IAudioProcessor> processor_;  // changes under both locks
+  RawAudioQsiProcessor* const transcriber_;  // the processor, if it is one
+  std::unique_ptr<IAudioProcessor> processor_;
+  Gate gate_;  // of the processor
+  std::once_flag closed_;
+  std::mutex frame_mutex_;      // a host may push frames from several threads
   std::vector<float> samples_;  // the last frame, which the host may still read when the processor has ended
 };
 
-// What the host holds.
 class Processors::Handle final : public IAudioProcessor {
  public:
   Handle(std::shared_ptr<void> owner, std::shared_ptr<Closable> processor)
@@ -114,7 +114,10 @@ class Processors::Handle final : public IAudioProcessor {
   // Callbacks end at once, except for the last words of a call where these can be waited for. They may still
   // bring frames to this object.
   ~Handle() override {
-    if (!processor_->IsAtHome()) return;
+    if (!processor_->IsAtHome()) {
+      new (std::nothrow) std::shared_ptr(std::move(processor_));  // stays, see ending.h
+      return;
+    }
     if (!processor_->Transcribes() || CallbackScope::Active()) {
       owner_.reset();
       processor_->Abandon();

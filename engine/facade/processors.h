@@ -1,5 +1,13 @@
-// The audio processors that an SDK has given to its host. Either may go first, at any moment: the host's
-// pointers stay valid when the SDK ends, and a processor may be destroyed inside its own callback.
+// The audio processors that an SDK has given to its host. Each is two objects around the one that works:
+//
+//   host --owns--> Handle --shares--> Closable --owns--> RawAudioProcessor or RawAudioQsiProcessor
+//   SDK --owns--> Processors --knows--^
+//
+// Host and SDK may both close it, at any moment and in any order, and both return when it has ended:
+//   - The host destroys the Handle. Inside a callback this returns at once, and a thread of its own closes the
+//     processor, which the Closable outlives for that.
+//   - The SDK closes all that still live when it ends. The host keeps the Handle, which then returns empty
+//     frames, and may still read the last samples.
 #pragma once
 
 #include <memory>
