@@ -18,6 +18,7 @@ struct SdkResult {
   std::string message;                                      // for people
 };
 
+// The message means nothing when the host itself has logged the user out.
 struct DeactivationEventData : SdkResult {};
 struct OnboardingEventData : SdkResult {};
 struct SendPasscodeEventData : SdkResult {};

@@ -65,7 +65,7 @@ struct AppSdkEvents : SdkEvents {
   std::function<void(const SendPasscodeEventData&)> send_passcode_notify;
   std::function<void(const CallListEventData&)> call_list_notify;
   std::function<void(const CallInsightsEventData&)> call_insights_notify;
-  // The insights as they are now, or none when the update failed.
+  // An update failed. The insights are always absent.
   std::function<void(const std::string& call_id, const std::optional<InsightsData>& insights)>
       call_insights_update_notify;
   // Speech intelligence has all its models, or no longer.

@@ -105,6 +105,8 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   virtual ActivationEventData AutoActivateUser(bool force) = 0;
 
   // An event of the application, as JSON. While a user is logged in, these types have an effect:
+  //    2      who the user of an older account is, which later events then tell:
+  //           {"data":{"talvoId":"acme.ann","workspaceKey":"w1","teamId":"7"}}
   //    6, 8   the screen is locked, unlocked: pauses the reports of usage and loses none; the text is free
   //    7      a call starts: {"data":{"callId":"c1","startTime":"2025-01-01T10:00:00Z"}}; with "endTime" it ends
   //    9, 11  voice personalisation, frame drops: {"data":{...}}
@@ -139,7 +141,8 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   // Whether translation sessions that start from now on report their delay.
   virtual void SetLtDisplayTranslationLatency(bool display) = 0;
 
-  // Returns at once. What is not listed here is logged and skipped.
+  // For the SDK's own devices; there are none on this system, so no file is written. Returns at once. What is
+  // not listed here is logged and skipped.
   //   "audio_dumps"            "start" or "stop": writes the sound of each stage into the log's directory, in
   //                            every environment but production
   //   "model_config_override"  the text of a model_config.json, in place of the storage directory's
