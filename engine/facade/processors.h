@@ -1,13 +1,14 @@
-// The audio processors that an SDK has given to its host. Each is two objects around the one that works:
+// The audio processors that an SDK has given to its host. Each is two objects around the one that does the work:
 //
-//   host --owns--> Handle --shares--> Closable --owns--> RawAudioProcessor or RawAudioQsiProcessor
-//   SDK --owns--> Processors --knows--^
+//   host -> Handle -> Closable -> RawAudioProcessor or RawAudioQsiProcessor
+//                        ^
+//   SDK -> Processors ...:   owns none
 //
-// Host and SDK may both close it, at any moment and in any order, and both return when it has ended:
-//   - The host destroys the Handle. Inside a callback this returns at once, and a thread of its own closes the
-//     processor, which the Closable outlives for that.
-//   - The SDK closes all that still live when it ends. The host keeps the Handle, which then returns empty
-//     frames, and may still read the last samples.
+// Host and SDK may close it at any moment, also at once, and whoever does returns when it has ended:
+//   - The host destroys its Handle. Inside a callback this returns at once: a thread that shares the Closable
+//     closes it when the callback has returned.
+//   - The SDK closes what still lives when it ends. The host's Handle stays valid and gives empty frames from
+//     then on, and the last samples can still be read.
 #pragma once
 
 #include <memory>
