@@ -1,5 +1,5 @@
-// The C form of each record. Each function takes the record apart, in the order of its fields, and fills every
-// field of the C form: one that is forgotten on either side doesn't compile.
+// The C form of each record. Each function takes the record apart, in the order of its fields, and fills all of
+// the C form: a field that is forgotten on either side doesn't compile.
 #include "c_api/records.h"
 
 #include <utility>

@@ -1,4 +1,4 @@
-// The audio processors that an SDK has given to its host. Each is two objects around the one that does the work:
+// The audio processors that an SDK has given to its host. Each is two objects around the one that works:
 //
 //   host -> Handle -> Closable -> RawAudioProcessor or RawAudioQsiProcessor
 //                        ^

@@ -126,10 +126,10 @@ class IAudioProcessor {
   virtual ~IAudioProcessor() = default;
 
   // Takes the next piece of the stream, a tenth of a second at most, at the pace at which it is spoken, and
-  // returns what is ready: nothing at first, then at most rates a short frame, then on average as much as went
-  // in, or less where it makes up for a stall in a pause. The returned samples are valid until the next call on
-  // this processor. After the last input push silence until as many samples have come out as went in, for a
-  // second at most.
+  // returns what is ready: nothing at first, then at most rates a short frame, then on average as much as
+  // went in, or less where it makes up for a stall in a pause. The returned samples are valid until the next
+  // call on this processor. After the last input push silence until as many samples have come out as went in,
+  // for a second at most.
   virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
 };
 

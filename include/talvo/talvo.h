@@ -596,10 +596,10 @@ TALVO_API int talvo_sdk_create_audio_processor(talvo_sdk* sdk, const talvo_proce
                                                talvo_processor** processor);
 
 /* Takes the next piece of the stream, a tenth of a second at most, at the pace at which it is spoken, and
-   gives what is ready: nothing at first, then at most rates a short frame, then on average as much as went in,
-   or less where it makes up for a stall in a pause. The converted samples belong to the processor and are valid
-   until its next frame or its end. After the last input push silence until as many samples have come out as went
-   in, for a second at most. */
+   gives what is ready: nothing at first, then at most rates a short frame, then on average as much as went
+   in, or less where it makes up for a stall in a pause. The converted samples belong to the processor and are
+   valid until its next frame or its end. After the last input push silence until as many samples have come
+   out as went in, for a second at most. */
 TALVO_API int talvo_processor_process_frame(talvo_processor* processor, const talvo_audio_frame* frame,
                                             talvo_audio_frame* converted);
 
