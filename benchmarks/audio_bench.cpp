@@ -35,7 +35,8 @@ constexpr std::size_t kBlockLength = 320;
 void BM_AudioProcessFrame(benchmark::State& state) {
   constexpr std::size_t kFrame = 480, kModelFrame = 160;
   RawAudioConverterEngine engine(
-      InitParams{}, {.model_name = "any", .sampling_rate = 48000, .channels = 2, .remote_inference = true},
+      InitParams{},
+      {.host = {.audio_attributes = {.sampling_rate = 48000, .channels = 2, .model_name = "any"}}},
       [](auto&&...) { return std::make_unique<PassthroughVoiceConverter>(kModelRate, kModelRate); });
   const std::vector<float> stereo(2 * kFrame, 0.5F);
   const std::vector<float> mono(kFrame, 0.5F);
