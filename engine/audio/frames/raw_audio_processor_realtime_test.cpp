@@ -103,7 +103,9 @@ TEST(RawAudioProcessor, TakesAModelOfTheOtherDirectionWhenItIsTheOnlyOne) {
 
 TEST(RawAudioProcessor, CantBeMadeWithoutAModel) {
   EXPECT_THROW(MakeProcessor(NoiseCancellation(16000), nullptr, "nowhere"), std::runtime_error);
-  EXPECT_THROW(MakeProcessor({.model_type = ModelType::LanguageTranslation}), std::runtime_error);
+  AudioProcessorAttributes local_translation = NoiseCancellation(16000);
+  local_translation.model_type = ModelType::LanguageTranslation;
+  EXPECT_THROW(MakeProcessor(local_translation), std::runtime_error);
 }
 
 TEST(RawAudioProcessor, CountsWhatItProcessed) {
