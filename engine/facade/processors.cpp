@@ -100,7 +100,7 @@ class Processors::Closable {
   const std::size_t channels_;
   RawAudioQsiProcessor* const transcriber_;  // the processor, if it is one
   std::unique_ptr<IAudioProcessor> processor_;
-  Gate gate_;  // of the processor
+  Gate gate_;  // closes before the processor goes
   std::once_flag closed_;
   std::mutex frame_mutex_;      // a host may push frames from several threads
   std::vector<float> samples_;  // the last frame, which the host may still read when the processor has ended
