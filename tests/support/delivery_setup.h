@@ -21,10 +21,10 @@
 #include <vector>
 
 #include "loopback/server.h"
+#include "services/services.h"
 #include "support/manual_clock.h"
 #include "support/temporary_directory.h"
 #include "telemetry/service/delivery.h"
-#include "utils/services/services.h"
 #include "utils/system_info/system_info.h"
 
 namespace support {

@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "loopback/fetch.h"
-#include "utils/services/services.h"
+#include "services/services.h"
 
 namespace loopback {
 namespace {

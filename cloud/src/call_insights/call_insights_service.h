@@ -15,13 +15,13 @@
 #include <string>
 #include <vector>
 
+#include "services/services.h"
 #include "types/calls.h"
 #include "types/enums.h"
 #include "types/events.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/expected.h"
 #include "utils/http/http_client.h"
-#include "utils/services/services.h"
 
 namespace talvo_sdk::call_insights {
 

@@ -15,7 +15,7 @@
 #include "types/calls.h"
 #include "types/events.h"
 #include "types/models.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 
 namespace talvo_sdk::json {
 struct DebugText;

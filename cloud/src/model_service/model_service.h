@@ -25,7 +25,7 @@
 #include "messaging/queue.h"
 #include "model_service/packaged_models.h"
 #include "types/models.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/download/download_manager.h"
 
 namespace talvo_sdk::model_service {

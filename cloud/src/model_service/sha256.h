@@ -5,7 +5,7 @@
 #include <stop_token>
 #include <string_view>
 
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/expected.h"
 
 namespace talvo_sdk::model_service {

@@ -8,9 +8,9 @@
 #include "bridge/talvo_sdk.h"
 #include "sdk/log.h"
 #include "sdk/sdk_impl.h"
+#include "services/services.h"
 #include "user/service/user_service.h"
 #include "utils/json/json.h"
-#include "utils/services/services.h"
 #include "utils/system_info/system_info.h"
 
 namespace talvo_sdk::xlink {

@@ -20,10 +20,10 @@
 #include "call_insights/call_insights_service.h"
 #include "messaging/queue.h"
 #include "sdk/sdk_impl_ref.h"
+#include "services/services.h"
 #include "telemetry/service/delivery.h"
 #include "types/requests.h"
 #include "user/user_trait.h"
-#include "utils/services/services.h"
 #include "utils/tasks/runtime.h"
 
 namespace talvo_sdk::sdk {

@@ -17,7 +17,7 @@
 #include "types/models.h"
 #include "types/preferences.h"
 #include "types/requests.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/expected.h"
 
 namespace talvo_sdk::user {

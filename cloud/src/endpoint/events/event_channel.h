@@ -15,9 +15,9 @@
 #include <string>
 
 #include "endpoint/events/token_slot.h"
+#include "services/services.h"
 #include "telemetry/service/delivery.h"
 #include "telemetry/service/telemetry_trait.h"
-#include "utils/services/services.h"
 #include "utils/system_info/system_info.h"
 #include "utils/tasks/runtime.h"
 

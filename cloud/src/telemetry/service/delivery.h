@@ -14,7 +14,7 @@
 #include <mutex>
 #include <stop_token>
 
-#include "utils/services/services.h"
+#include "services/services.h"
 #include "utils/tasks/runtime.h"
 
 namespace talvo_sdk::telemetry {

@@ -15,9 +15,9 @@
 #include <string>
 #include <string_view>
 
+#include "services/services.h"
 #include "telemetry/service/delivery.h"
 #include "telemetry/service/telemetry_trait.h"
-#include "utils/services/services.h"
 #include "utils/system_info/system_info.h"
 
 namespace talvo_sdk::telemetry {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "messaging/queue.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/log/log.h"
 
 namespace talvo_sdk::user {

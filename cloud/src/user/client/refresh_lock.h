@@ -13,8 +13,8 @@
 #include <optional>
 #include <stop_token>
 
+#include "types/user_error.h"
 #include "user/credential/credential.h"
-#include "user/error/user_error.h"
 #include "utils/log/log.h"
 
 namespace talvo_sdk::user {

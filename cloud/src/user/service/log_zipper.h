@@ -9,7 +9,7 @@
 #include <stop_token>
 #include <string>
 
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/expected.h"
 #include "utils/system_info/system_info.h"
 #include "utils/tasks/clock.h"

@@ -10,10 +10,10 @@
 #include <utility>
 #include <vector>
 
+#include "services/services.h"
 #include "types/enums.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/http/http_client.h"
-#include "utils/services/services.h"
 #include "utils/system_info/system_info.h"
 
 namespace talvo_sdk::user::v2 {

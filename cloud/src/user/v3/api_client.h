@@ -13,12 +13,12 @@
 #include <utility>
 #include <vector>
 
+#include "services/services.h"
 #include "types/enums.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "user/v3/endpoints.h"
 #include "user/v3/records/identity.h"
 #include "utils/http/http_client.h"
-#include "utils/services/services.h"
 #include "utils/system_info/system_info.h"
 
 namespace talvo_sdk::user::v3 {

@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
+#include "services/services.h"
 #include "types/enums.h"
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/expected.h"
-#include "utils/services/services.h"
 
 namespace talvo_sdk::user::v3 {
 

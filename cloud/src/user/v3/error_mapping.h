@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 #include "utils/http/http_client_error.h"
 
 namespace talvo_sdk::user::v3 {

@@ -1,5 +1,5 @@
 // One table tells the text and the category of each error.
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,5 +1,5 @@
 // The service table: built-in addresses, and the file that replaces them.
-#include "utils/services/services.h"
+#include "services/services.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
 // What the host is told of errors.
-#include "user/error/user_error.h"
+#include "types/user_error.h"
 
 #include <gtest/gtest.h>
 
