@@ -6,57 +6,58 @@ namespace talvo_sdk::endpoint {
 // ---- Models and the application
 
 void FileNameProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("fileName", file_name).alias("FileName");
-  f.array_may_end_after(0);
 }
 
 void FileNameReasonProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("fileName", file_name).alias("FileName");
   f.defaulted("reason", reason).alias("Reason");
-  f.array_may_end_after(0);
 }
 
 void InstallerProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("fileName", file_name).alias("FileName");
   f.defaulted("version", version).alias("Version");
-  f.array_may_end_after(0);
 }
 
 void InstallerFailedProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("fileName", file_name).alias("FileName");
   f.defaulted("version", version).alias("Version");
   f.defaulted("reason", reason).alias("Reason");
-  f.array_may_end_after(0);
 }
 
 void AutoUpdateProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("eventType", event_type).alias("EventType");
   f.defaulted("version", version).alias("Version");
-  f.array_may_end_after(0);
 }
 
 void ModelSwitchProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("fileName", file_name).alias("FileName");
   f.defaulted("flow", flow).alias("Flow");
-  f.array_may_end_after(0);
 }
 
 void VoiceSelectedProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("modelType", model_type).alias("ModelType");
   f.defaulted("voiceType", voice_type).alias("VoiceType");
-  f.array_may_end_after(0);
 }
 
 void SeKeyChangeEventProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("change", change).alias("Change");
   f.defaulted("inboundKey", inbound_key).alias("InboundKey");
   f.defaulted("outboundKey", outbound_key).alias("OutboundKey");
-  f.array_may_end_after(0);
 }
 
 // ---- Sound
 
 void FrameDropsDetectedProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("durationMinutes", duration_minutes);
   f.defaulted("totalFrameDrops", total_frame_drops);
   f.defaulted("totalFrameDropsIncomingFlow", total_frame_drops_incoming_flow);
@@ -73,18 +74,18 @@ void FrameDropsDetectedProps::fields(json::Fields& f) {
   f.defaulted("systemCpuP90", system_cpu_p90);
   f.defaulted("systemCpuP99", system_cpu_p99);
   f.defaulted("systemMemoryAvailable", system_memory_available);
-  f.array_may_end_after(0);
 }
 
 void AecCallEngagedEventProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("mic", mic);
   f.defaulted("speaker", speaker);
   f.defaulted("physicalMic", physical_mic);
   f.defaulted("physicalSpeaker", physical_speaker);
-  f.array_may_end_after(0);
 }
 
 void AecCallDisengagedEventProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("mic", mic);
   f.defaulted("speaker", speaker);
   f.defaulted("physicalMic", physical_mic);
@@ -92,17 +93,16 @@ void AecCallDisengagedEventProps::fields(json::Fields& f) {
   f.defaulted("reason", reason);
   f.defaulted("failureSubReason", failure_sub_reason);
   f.defaulted("deviceRoleChanged", device_role_changed);
-  f.array_may_end_after(0);
 }
 
 void VoicePersonalisationProps::fields(json::Fields& f) {
+  f.array_may_end_here();
   f.defaulted("action", action).alias("Action");
   f.defaulted("eventType", event_type).alias("EventType");
   f.defaulted("reason", reason).alias("Reason");
   f.defaulted("source", source).alias("Source");
   f.defaulted("usedMic", used_mic).alias("UsedMic");
   f.defaulted("modelVersion", model_version).alias("ModelVersion");
-  f.array_may_end_after(0);
 }
 
 }  // namespace talvo_sdk::endpoint

@@ -20,8 +20,8 @@ void RawStreamUsage::fields(json::Fields& f) {
   f.defaulted("parentFeatureKey", parent_feature_key);
   f.required("modelType", model_type);
   f.required("durationUs", duration_us);
+  f.array_may_end_here();
   f.defaulted("ended", ended);
-  f.array_may_end_after(5);
 }
 
 Expected<std::vector<RawStreamUsage>, EndpointError> parse_raw_usage(std::string_view text) {

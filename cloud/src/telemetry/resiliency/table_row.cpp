@@ -24,8 +24,8 @@ struct EventJsonPayload {
 
   void fields(json::Fields& f) {
     f.required("event", event);
+    f.array_may_end_here();
     f.optional("tags", tags).leave_out_empty();
-    f.array_may_end_after(1);
   }
 };
 

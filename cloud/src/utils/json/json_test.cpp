@@ -41,8 +41,8 @@ struct Link {
   void fields(Fields& f) {
     f.required("url", url);
     f.required("sizeInMb", size_in_mb);
+    f.array_may_end_here();
     f.defaulted("sha256", sha256);
-    f.array_may_end_after(2);
   }
 };
 
@@ -226,9 +226,9 @@ struct Drops {
   std::string reason;
 
   void fields(Fields& f) {
+    f.array_may_end_here();
     f.defaulted("processMemoryMb", memory).alias("processMemoryMB");
     f.defaulted("reason", reason).alias("Reason");
-    f.array_may_end_after(0);
   }
 };
 

@@ -60,6 +60,11 @@ void Fields::embed(const Fields& record) {
   only_object();
 }
 
+void Fields::array_may_end_here() {
+  shortest_array_ =
+      std::ranges::count_if(fields_, [](const Field& each) { return each.place != Place::DebugOnly; });
+}
+
 void Fields::read(const Value& in) {
   if (in.kind() == Kind::Object) {
     read_object(in);

@@ -152,8 +152,9 @@ class Fields {
     only_object();
   }
 
-  // A record is also taken as an array of all its values in the order of the table. These change that.
-  void array_may_end_after(std::size_t count) { shortest_array_ = count; }
+  // A record is also taken as an array of all its values in the order of the table. These change that: the
+  // first stands between the fields that must be there and those that may be missing.
+  void array_may_end_here();
   void only_object() { array_form_ = false; }
 
   void read(const Value& in);

@@ -13,8 +13,8 @@ struct SdkFeatureNode {
   Metadata metadata;
 
   void fields(json::Fields& f) {
+    f.array_may_end_here();
     f.optional("metadata", metadata);
-    f.array_may_end_after(0);
   }
 };
 

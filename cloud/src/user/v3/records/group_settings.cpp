@@ -89,7 +89,7 @@ void GroupSettings::fields(json::Fields& f) {
   f.defaulted("isVoiceSelectionDisabled", is_voice_selection_disabled);
   f.defaulted("appConfigCdnUrl", app_config_cdn_url).shown_without_query();
   f.required("lastUpdatedAt", last_updated_at);
-  f.array_may_end_after(27);
+  f.array_may_end_here();
   f.optional("modelsRetentionLimit", models_retention_limit);
   f.optional("qsiConfiguration", qsi_configuration);
   f.optional("microphoneVolumeConfiguration", microphone_volume_configuration);

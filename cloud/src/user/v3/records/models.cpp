@@ -9,7 +9,7 @@ void DownloadLink::fields(json::Fields& f) {
   f.required("type", link_type);
   f.required("url", url).shown_without_query();
   f.required("sizeInMb", size_in_mb);
-  f.array_may_end_after(3);
+  f.array_may_end_here();
   f.defaulted("sha256", sha256);
   f.defaulted("architecture", architecture);
 }
