@@ -1,5 +1,5 @@
 // Where newer files keep the links of a large group, or the attributes of an object that has many. A tree
-// (trees.h) has the identifier of each.
+// (trees.h) has the identifier of each. The format's description has it under "Fractal Heap".
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 // Checks single messages of the objects in an HDF5 file: what an object is, told in a few bytes each.
-// structure.h is for the whole file.
+// structure.h is for the whole file. The format's description has each under its name, as given here, in "Data
+// Object Header Messages".
 //
 // Every function throws std::runtime_error when the message is damaged, and Unknown when it has a version
 // that is not known here.
@@ -41,14 +42,14 @@ struct Elements {
   std::uint64_t filters = 0;  // a bit for each
 };
 
-// Returns the size of a value.
+// Datatype. Returns the size of a value.
 std::uint64_t CheckType(Bytes& message, unsigned depth = 0);
 
-void CheckSpace(Bytes message, Elements& elements);
-void CheckFill(Bytes message, Elements& elements);
-void CheckOldFill(Bytes message, Elements& elements);
-void CheckLayout(Bytes message, Elements& elements);
-void CheckFilters(Bytes message, Elements& elements);
+void CheckSpace(Bytes message, Elements& elements);    // Dataspace
+void CheckFill(Bytes message, Elements& elements);     // Fill Value
+void CheckOldFill(Bytes message, Elements& elements);  // Fill Value (Old)
+void CheckLayout(Bytes message, Elements& elements);   // Data Layout
+void CheckFilters(Bytes message, Elements& elements);  // Filter Pipeline
 // For the messages in which nothing can do harm but being too short.
 void CheckLength(std::uint64_t type, Bytes message);
 

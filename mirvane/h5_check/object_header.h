@@ -1,5 +1,5 @@
 // An object of an HDF5 file, be it a group, a dataset or a type, is a list of messages. The list may be
-// continued elsewhere, more than once.
+// continued elsewhere, more than once. The format's description has it under "Data Object Headers".
 //
 // When HDF5 finds fault with a continuation it keeps the object half read, and the next call takes that for the
 // whole. So everything for which it would refuse one is refused here, a wrong checksum too.

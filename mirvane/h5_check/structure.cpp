@@ -52,6 +52,7 @@ class Structure {
   unsigned depth_ = 0;
 };
 
+// Section "Format Signature and Superblock".
 bool Structure::FindRoot() {
   if (!file_.FindSuperblock()) return false;
   Bytes start = file_.Read(0, 15);
@@ -150,6 +151,7 @@ std::uint64_t Structure::CheckSharedType(Bytes message) {
   return size;
 }
 
+// Message "Attribute".
 void Structure::CheckAttribute(Bytes message) try {
   const std::uint64_t version = message.Number(1);
   Know(version >= 1 && version <= 3);
@@ -171,7 +173,8 @@ void Structure::CheckAttribute(Bytes message) try {
 } catch (const Unknown&) {  // the next one in a heap is checked all the same
 }
 
-// HDF5 frees what it never had when it can't read one link of a group. So there is no passing unchecked here.
+// Message "Link". HDF5 frees what it never had when it can't read one link of a group. So there is no passing
+// unchecked here.
 void Structure::CheckLink(Bytes message) {
   Require(message.Number(1) == 1);
   const std::uint64_t flags = message.Number(1);
@@ -193,7 +196,8 @@ void Structure::CheckLink(Bytes message) {
   }
 }
 
-// Links that are too many to be messages of the group lie in a heap, and a tree has them by name.
+// Message "Link Info". Links that are too many to be messages of the group lie in a heap, and a tree has them
+// by name.
 void Structure::CheckMoreLinks(Bytes message) {
   Know(message.Number(1) == 0);
   const std::uint64_t flags = message.Number(1);
@@ -209,7 +213,7 @@ void Structure::CheckMoreLinks(Bytes message) {
   }
 }
 
-// So do attributes.
+// Message "Attribute Info". So do attributes.
 void Structure::CheckMoreAttributes(Bytes message) {
   Know(message.Number(1) == 0);
   const std::uint64_t flags = message.Number(1);
@@ -226,7 +230,8 @@ void Structure::CheckMoreAttributes(Bytes message) {
   }
 }
 
-// In older files the members of a group are the leaves of a tree, in bundles. Their names are in a heap.
+// Message "Symbol Table". In older files the members of a group are the leaves of a tree, in bundles. Their
+// names are in a heap.
 void Structure::CheckGroup(std::uint64_t tree, std::uint64_t heap) {
   const std::uint64_t names = CheckNames(heap);
   WalkOldTree(file_, tree, file_.widths().length, [&](Bytes key, std::uint64_t bundle) {
@@ -235,6 +240,7 @@ void Structure::CheckGroup(std::uint64_t tree, std::uint64_t heap) {
   });
 }
 
+// Sections "Group Symbol Table Nodes" and "Symbol Table Entry".
 void Structure::CheckMembers(std::uint64_t bundle, std::uint64_t names) {
   Bytes header = file_.Read(bundle, 8);
   header.Expect("SNOD");
@@ -255,7 +261,7 @@ void Structure::CheckMembers(std::uint64_t bundle, std::uint64_t names) {
   }
 }
 
-// Returns the end of the last name: whatever begins before it has an end, too.
+// Section "Local Heaps". Returns the end of the last name: whatever begins before it has an end, too.
 std::uint64_t Structure::CheckNames(std::uint64_t heap) {
   Bytes header = file_.Read(heap, 8 + 2 * file_.widths().length + file_.widths().address);
   header.Expect("HEAP");

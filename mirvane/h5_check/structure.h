@@ -11,6 +11,9 @@
 // writes when it is asked to: a table of shared messages, packed heaps, an image of its cache, fractions in a
 // form that no processor has. Nobody would have checked those.
 //
+// The format's description is the "HDF5 File Format Specification", version 3, which the HDF Group publishes.
+// Each reader in this folder names its section.
+//
 // Two things pass. Messages of a newer version HDF5 refuses by itself. And the indexes by order of creation
 // are never opened as long as members and attributes are asked for by name, or in the file's own order.
 #pragma once

@@ -1,4 +1,5 @@
-// Walks the two kinds of B-tree in which an HDF5 file finds the members of groups, attributes and chunks.
+// Walks the two kinds of B-tree in which an HDF5 file finds the members of groups, attributes and chunks. The
+// format's description has them under "Version 1 B-trees" and "Version 2 B-trees".
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,5 @@
-// The cloud half as the engine half sees it: one object for the account, its models and its telemetry.
+// The cloud half as the engine half sees it: one object for the account, its models and its telemetry. The
+// namespace `xlink`, short for "cross link", has all that both halves know of each other.
 //
 //   auto sdk = xlink::new_sdk({.env = 0, .logs_dir = ..., .config_dir = ...});
 //   if (!sdk) throw std::runtime_error(sdk.error());
