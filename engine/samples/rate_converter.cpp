@@ -5,7 +5,8 @@
 
 namespace talvo {
 
-RateConverter::RateConverter(int in_rate, int out_rate) : ratio_(static_cast<double>(out_rate) / in_rate) {
+RateConverter::RateConverter(int in_rate, int out_rate)
+    : ratio_(static_cast<double>(out_rate) / in_rate), lengths_(in_rate, out_rate, in_rate / 2) {
   if (in_rate != out_rate) resampler_.emplace(in_rate, 1, out_rate, 1);
 }
 
@@ -19,10 +20,7 @@ std::size_t RateConverter::Reserve(std::size_t count) {
 
 std::span<const float> RateConverter::Convert(std::span<const float> samples) {
   if (!resampler_) return samples;
-  const double exact = static_cast<double>(samples.size()) * ratio_ + remainder_;
-  const double whole = std::floor(exact + 0.5);
-  remainder_ = exact - whole;
-  const std::span<float> converted = converted_.Take(static_cast<std::size_t>(whole));
+  const std::span<float> converted = converted_.Take(lengths_.Next(samples.size()));
   return resampler_->Resample(samples, converted) ? converted : std::span<float>();
 }
 

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "samples/audio_utils.h"
+#include "samples/block_lengths.h"
 #include "samples/resampler.h"
 
 namespace talvo {
@@ -24,9 +25,7 @@ class RateConverter {
 
  private:
   const double ratio_;
-  // What rounding has left over counts for the next block. The resampler would fill a room that is always a
-  // little too long with clicks, and lose sound before one that is always too short.
-  double remainder_ = 0;
+  BlockLengths lengths_;
   std::optional<AudioResampler> resampler_;
   Scratch converted_;
 };

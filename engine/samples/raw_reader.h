@@ -6,6 +6,7 @@
 #include <span>
 
 #include "samples/audio_utils.h"
+#include "samples/block_lengths.h"
 #include "samples/resampler.h"
 #include "samples/ring.h"
 
@@ -22,7 +23,7 @@ class RawReader {
  private:
   const std::uint32_t in_rate_;
   const std::uint32_t out_rate_;
-  std::uint64_t remainder_ = 0;            // of the last length in the ring's samples, times out_rate_
+  BlockLengths lengths_;                   // in the ring's samples
   std::optional<SrcResampler> resampler_;  // only between different rates
   Scratch scratch_;
 };

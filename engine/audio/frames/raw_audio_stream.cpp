@@ -18,12 +18,12 @@ std::span<const float> RawAudioSource::Convert(const AudioFrame& frame) {
 }
 
 RawAudioSink::RawAudioSink(int converter_rate, FrameFormat host)
-    : host_(host), converter_rate_(static_cast<std::uint32_t>(converter_rate)) {}
+    : host_(host),
+      converter_rate_(static_cast<std::uint32_t>(converter_rate)),
+      lengths_(host.sample_rate, converter_rate_) {}
 
 std::span<float> RawAudioSink::Room(std::size_t frame_count) {
-  const std::uint64_t length = std::uint64_t{frame_count} * converter_rate_ + remainder_;
-  remainder_ = length % host_.sample_rate;
-  return room_ = converted_.Take(length / host_.sample_rate);
+  return room_ = converted_.Take(lengths_.Next(frame_count));
 }
 
 AudioFrame RawAudioSink::Frame() {

@@ -9,6 +9,7 @@
 #include <span>
 
 #include "samples/audio_utils.h"
+#include "samples/block_lengths.h"
 #include "samples/resampler.h"
 #include "talvo/processor.h"
 
@@ -48,7 +49,7 @@ class RawAudioSink {
   const FrameFormat host_;
   const std::uint32_t converter_rate_;
   SrcResampler resampler_;
-  std::uint64_t remainder_ = 0;  // of the last frame's length in converted samples, times the host's rate
+  BlockLengths lengths_;  // of the host's frames, in converted samples
   std::span<float> room_;
   Scratch converted_, frame_;
 };
