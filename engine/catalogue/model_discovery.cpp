@@ -53,7 +53,7 @@ void LogFailedScan(const std::exception& error, bool packaged) {
 std::optional<ModelParams> Fallback(const std::vector<ModelParams>& models, ModelType type,
                                     ModelAccent accent_in, ModelAccent accent_out) {
   if (models.empty()) {
-    Log().warn("ModelDiscovery::GetBestModel: No models available for type: {}", GetEnumName(type));
+    Log().info("ModelDiscovery::GetBestModel: No models available for type: {}", GetEnumName(type));
     return std::nullopt;
   }
   const ModelParams& newest = models.front();

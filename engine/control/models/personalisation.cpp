@@ -17,7 +17,7 @@ bool Personalisation::SetVoicePersonalisationFeature(bool enable) {
                                                                            DeviceType::Microphone)
                                       : std::nullopt;
   if (!model || model->version < Version("4.0")) {
-    Log().warn(
+    Log().info(
         "SetVoicePersonalisationFeature: cannot enable personalisation, no supported AT model present");
     return false;
   }

@@ -60,7 +60,7 @@ void VoicePersonalisation::GatherModels() {
   if (error)
     Log().error("Error while searching for models in directory {}: {}", models_dir_, error.message());
   std::ranges::sort(models_, std::greater(), &PersonalisationModelInfo::version);
-  if (models_.empty()) Log().warn("No valid wav2identity models found in directory: {}", models_dir_);
+  if (models_.empty()) Log().info("No valid wav2identity models found in directory: {}", models_dir_);
 }
 
 PersonalisationModelInfo VoicePersonalisation::GetModel() const {

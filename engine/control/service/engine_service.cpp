@@ -86,7 +86,7 @@ void EngineService::ApplyModelConfigOverride(const std::string& text) {
 
 void EngineService::StartConfigFetch(const std::string& override_url, const std::string& settings_timestamp) {
   if (!config_fetch_) {
-    Log().warn("EngineService::StartConfigFetch: ConfigFetchService not initialized");
+    Log().info("EngineService::StartConfigFetch: ConfigFetchService not initialized");
     return;
   }
   config_fetch_->SetOverrideUrl(override_url);

@@ -115,7 +115,7 @@ void TelemetryService::stop_worker() {
 void TelemetryService::restart_background_worker() {
   const std::lock_guard lifecycle(lifecycle_mutex_);
   if (!initialized_) {
-    log.warn("Cannot restart worker - service not initialized");
+    log.debug("Cannot restart worker - service not initialized");
   } else if (worker_.is_started()) {
     log.debug("Background worker already running, skip restart");
   } else if (worker_.start()) {
