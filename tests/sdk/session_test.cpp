@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "host.h"
+#include "support/files.h"
 #include "support/received.h"
 
 namespace talvo {
@@ -20,6 +21,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 // Feeds a tone in real time until sound comes back.
 bool Converts(IAudioProcessor& processor) {
@@ -53,10 +55,13 @@ TEST(Session, FromAnApiKeyToConvertedSoundInC) {
                               " " + host.params.models_dir + " >" + converted;
   EXPECT_EQ(std::system(command.c_str()), 0);
   EXPECT_GT(std::filesystem::file_size(converted), 0U);
-  std::string logs;
-  for (const auto& file : std::filesystem::directory_iterator(storage + "/logs"))
-    logs += file.path().filename();
-  EXPECT_THAT(logs, AllOf(HasSubstr("TalvoSdk."), HasSubstr("talvo_engine_")));
+  std::string names, log;
+  for (const auto& file : std::filesystem::directory_iterator(storage + "/logs")) {
+    names += file.path().filename();
+    log += support::content_of(file.path());
+  }
+  EXPECT_THAT(names, AllOf(HasSubstr("TalvoSdk."), HasSubstr("talvo_engine_")));
+  EXPECT_THAT(log, AllOf(HasSubstr("[INFO ]"), Not(HasSubstr("[WARN ]")), Not(HasSubstr("[warning]"))));
 }
 
 TEST(Session, AsksForCallsInTheNameOfTheUser) {

@@ -27,7 +27,7 @@ SpeakerEnrollmentResult EnrolmentRecording::StartAudioRecorder(const std::string
 RecordedAudio EnrolmentRecording::StopAudioRecorder() {
   const std::unique_ptr<AudioRecorder> recorder = std::move(recorder_);
   if (!recorder) {
-    Log().warn("AudioService::StopAudioRecorder: Audio recorder not available");
+    Log().info("AudioService::StopAudioRecorder: Audio recorder not available");
     return {};
   }
   recorder->Stop();

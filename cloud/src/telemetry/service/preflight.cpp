@@ -72,7 +72,7 @@ Result TelemetryService::initialize_preflight(std::filesystem::path directory, s
                                               Environment environment) {
   const std::lock_guard lifecycle(lifecycle_mutex_);
   if (initialized_) {
-    log.warn("Service already initialized, skipping preflight initialization");
+    log.debug("Service already initialized, skipping preflight initialization");
     return initialization_error("Service already initialized");
   }
   directory = config_directory().value_or(directory);
