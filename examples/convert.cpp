@@ -22,7 +22,7 @@ namespace {
 
 constexpr unsigned kRate = 16000;
 constexpr std::chrono::milliseconds kFrameTime(10);
-constexpr int kSilentFrames = 20;  // after the last input, to bring out the rest
+constexpr int kSilentFrames = 50;  // after the last input, to bring out the rest, also after a stall
 using Frame = std::array<float, kRate / 100>;
 
 // A model that has to be downloaded is told twice: not ready, and later ready.

@@ -12,7 +12,7 @@
 #include "talvo/talvo.h"
 
 enum { RATE = 16000, FRAME = RATE / 100 };
-enum { SILENT_FRAMES = 20 }; /* after the last input, to bring out the rest */
+enum { SILENT_FRAMES = 50 }; /* after the last input, to bring out the rest, also after a stall */
 
 /* Whether the call succeeded. Tells what went wrong. */
 static bool ok(int status, const char* call) {

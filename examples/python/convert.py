@@ -19,7 +19,7 @@ import numpy as np
 import _talvo_module as talvo
 
 FRAMES_PER_SECOND = 50
-SILENT_FRAMES = 10  # after the last input, to bring out the rest
+SILENT_FRAMES = 25  # after the last input, to bring out the rest, also after a stall
 LOG = 'see the log in ./storage/logs'
 
 
