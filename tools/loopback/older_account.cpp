@@ -56,9 +56,9 @@ void serve_session(Server& server, const OlderAccount& account) {
             reply_with({{"code", "SUCCESS"},
                         {"data", {{"proxyUrl", server.url("/")}, {"appInsightsKey", "demo-key"}}}}));
   server.on("POST /api/agents/*/heartbeat", for_agent(reply_with({{"appConfig", account.agent["appConfig"]},
-                                                                   {"isDisabled", false},
-                                                                   {"isLoginExpired", false},
-                                                                   {"success", true}})));
+                                                                  {"isDisabled", false},
+                                                                  {"isLoginExpired", false},
+                                                                  {"success", true}})));
   server.on("PATCH /api/agents/*/preferences", for_agent(reply_with(true)));
   server.on("POST /api/Feedback", for_agent(reply_with(true)));
   server.on("PATCH /api/agents/*/logout", for_agent(reply_with(true)));

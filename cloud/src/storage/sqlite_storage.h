@@ -15,10 +15,9 @@
 // which any thread may use; they meet in SQLite's locks, for which a statement waits as patience.h tells.
 //
 // The database heals itself. A damaged index is made anew from its table. A file that is damaged elsewhere, or no
-// database at all, is replaced by an empty one. When
-// the file has been deleted or moved away from under a storage, the next statement that writes creates it
-// anew, with the tables that this storage knew, and succeeds. Inside a transaction it fails instead, since the
-// statements before it are lost; the caller starts the transaction again.
+// database at all, is replaced by an empty one. When the file has been deleted or moved away from under a storage,
+// the next statement that writes creates it anew, with the tables that this storage knew, and succeeds. Inside a
+// transaction it fails instead, since the statements before it are lost; the caller starts the transaction again.
 #pragma once
 
 #include <cstdint>
