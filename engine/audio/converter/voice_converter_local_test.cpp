@@ -256,10 +256,8 @@ TEST_F(VoiceConverterLocalTest, GivesTheOriginalAndOneLineInTheLogWhenTheModelAl
 
 TEST_F(VoiceConverterLocalTest, ForgetsWhatItHadConvertedBeforeConversionWentOff) {
   Load(20);
-  support::Received<int> blocks;
-  model.before_block = [&] { blocks.Add(0); };
   for (int i = 0; i < 5; ++i) Push(320);
-  blocks.Await(5);
+  Fetch(4 * 320 + 1);  // the rest of the last block stays
   std::vector<float> out(320);
   Push(320, false);
   EXPECT_TRUE(converter.GetProcessedSamples(false, out));
