@@ -31,5 +31,6 @@ if(CCACHE)
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime CCACHE_MAXSIZE=20G ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${cached})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${cached})
-  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
+  # Files that compile together are included by their full paths, which __FILE__ would tell.
+  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess> -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 endif()

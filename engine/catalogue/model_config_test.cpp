@@ -6,8 +6,8 @@
 
 #include <fstream>
 
-#include "catalogue/short_names.h"
 #include "support/engine_log.h"
+#include "support/short_names.h"
 #include "support/temporary_directory.h"
 
 namespace talvo {

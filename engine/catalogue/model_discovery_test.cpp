@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "catalogue/short_names.h"
 #include "models/test_models.h"
 #include "support/engine_log.h"
+#include "support/short_names.h"
 #include "support/temporary_directory.h"
 
 namespace talvo {
@@ -47,32 +47,32 @@ TEST_F(Catalogue, GivesTheNewestModelThatFits) {
   ModelDiscovery catalogue(models_);
   ASSERT_TRUE(catalogue.FetchModels(true));
   EXPECT_EQ(catalogue.GetModelCount(), 9);
-  EXPECT_EQ(Best(catalogue, kNc, kOutbound), "OB-NC1.10.ONNX.hdf5");
-  EXPECT_EQ(Best(catalogue, kNc, kInbound), "IB-NC2.0.ONNX.hdf5");
-  EXPECT_EQ(Best(catalogue, kAt, kOutbound), "AT1.0.BASE.US.OV.hdf5");
-  EXPECT_EQ(Best(catalogue, kAt, kOutbound, ModelAccent::LATAM, ModelAccent::UK), "AT0.9.LATAM.UK.OV.hdf5");
-  EXPECT_EQ(Best(catalogue, kStt, kOutbound), "STT1.0.1.ONNX.hdf5");
-  EXPECT_EQ(Best(catalogue, ModelType::EOC, kOutbound), "");
-  EXPECT_EQ(Best(catalogue, ModelType::LanguageTranslation, kOutbound), "");
+  EXPECT_EQ(Best(catalogue, kNc, kMic), "OB-NC1.10.ONNX.hdf5");
+  EXPECT_EQ(Best(catalogue, kNc, kSpeaker), "IB-NC2.0.ONNX.hdf5");
+  EXPECT_EQ(Best(catalogue, kAt, kMic), "AT1.0.BASE.US.OV.hdf5");
+  EXPECT_EQ(Best(catalogue, kAt, kMic, ModelAccent::LATAM, ModelAccent::UK), "AT0.9.LATAM.UK.OV.hdf5");
+  EXPECT_EQ(Best(catalogue, kStt, kMic), "STT1.0.1.ONNX.hdf5");
+  EXPECT_EQ(Best(catalogue, ModelType::EOC, kMic), "");
+  EXPECT_EQ(Best(catalogue, ModelType::LanguageTranslation, kMic), "");
   // Nothing fits: the newest of the product.
-  EXPECT_EQ(Best(catalogue, kSe, kOutbound), "SE-ST1.0.OV.hdf5");
-  EXPECT_EQ(Best(catalogue, kAt, kInbound), "AT1.0.BASE.US.OV.hdf5");
-  EXPECT_EQ(Best(catalogue, kAt, kOutbound, ModelAccent::AFRME, ModelAccent::UK), "AT1.0.BASE.US.OV.hdf5");
+  EXPECT_EQ(Best(catalogue, kSe, kMic), "SE-ST1.0.OV.hdf5");
+  EXPECT_EQ(Best(catalogue, kAt, kSpeaker), "AT1.0.BASE.US.OV.hdf5");
+  EXPECT_EQ(Best(catalogue, kAt, kMic, ModelAccent::AFRME, ModelAccent::UK), "AT1.0.BASE.US.OV.hdf5");
   // Files may go at any time.
   std::filesystem::remove(models_ / "OB-NC1.10.ONNX.hdf5");
-  EXPECT_EQ(Best(catalogue, kNc, kOutbound), "OB-NC1.9.ONNX.hdf5");
+  EXPECT_EQ(Best(catalogue, kNc, kMic), "OB-NC1.9.ONNX.hdf5");
   std::filesystem::remove(models_ / "SE-ST1.0.OV.hdf5");
-  EXPECT_EQ(Best(catalogue, kSe, kOutbound), "");
+  EXPECT_EQ(Best(catalogue, kSe, kMic), "");
 }
 
 TEST_F(Catalogue, KnowsWhatIsInAFile) {
   ModelDiscovery catalogue(test::TestModel(""));
   ASSERT_TRUE(catalogue.FetchModels(true));
-  EXPECT_EQ(Best(catalogue, kAt, kInbound), "AT2.0.AFRME.US.ONNX.hdf5")
+  EXPECT_EQ(Best(catalogue, kAt, kSpeaker), "AT2.0.AFRME.US.ONNX.hdf5")
       << "for any voice, whatever its accent";
   EXPECT_EQ(catalogue.GetAvailableModels(kAt).size(), 3);
   const auto key = [&](ModelType type, VoiceType voice, const std::string& preferred) {
-    const auto model = catalogue.GetBestModel(type, kOutbound, ModelAccent::BASE, ModelAccent::US);
+    const auto model = catalogue.GetBestModel(type, kMic, ModelAccent::BASE, ModelAccent::US);
     return catalogue.ResolveEffectiveKey(type, *model, voice, preferred);
   };
   EXPECT_THAT(catalogue.GetAvailableModels(kAt).front().model_keys, ElementsAre("a", "b"));
@@ -91,18 +91,18 @@ TEST_F(Catalogue, SelectsTheBestModelsOrKeepsTheSelection) {
   ASSERT_TRUE(catalogue.FetchModels(false));
   Write(downloads_, {"OB-NC2.0.OV.hdf5"});
   ASSERT_TRUE(catalogue.FetchModels(true));
-  EXPECT_EQ(Best(catalogue, kNc, kOutbound), "OB-NC2.0.OV.hdf5");
+  EXPECT_EQ(Best(catalogue, kNc, kMic), "OB-NC2.0.OV.hdf5");
   EXPECT_FALSE(catalogue.FindModelByFile("OB-NC2.0.OV.hdf5")->packaged);
-  EXPECT_EQ(catalogue.GetSelectedModelFile(kNc, kOutbound), "OB-NC1.0.OV.hdf5");
+  EXPECT_EQ(catalogue.GetSelectedModelFile(kNc, kMic), "OB-NC1.0.OV.hdf5");
   const PackagedModels files = catalogue.GetPackagedModels();
-  EXPECT_EQ(files.GetModelFileName(kNc, kInbound), "IB-NC1.0.OV.hdf5");
-  EXPECT_EQ(files.GetModelFileName(ModelType::LanguageTranslation, kInbound), "AT1.0.BASE.US.OV.hdf5");
-  EXPECT_EQ(files.GetModelFileName(kSe, kOutbound) + files.GetModelFileName(kStt, kOutbound), "");
+  EXPECT_EQ(files.GetModelFileName(kNc, kSpeaker), "IB-NC1.0.OV.hdf5");
+  EXPECT_EQ(files.GetModelFileName(ModelType::LanguageTranslation, kSpeaker), "AT1.0.BASE.US.OV.hdf5");
+  EXPECT_EQ(files.GetModelFileName(kSe, kMic) + files.GetModelFileName(kStt, kMic), "");
 
-  EXPECT_TRUE(catalogue.RemoveSelectedModel(kAt, kOutbound));
-  EXPECT_FALSE(catalogue.RemoveSelectedModel(kAt, kOutbound));
-  EXPECT_FALSE(catalogue.GetSelectedModel(kAt, kOutbound, true));
-  EXPECT_TRUE(catalogue.GetSelectedModel(kAt, kOutbound, false)) << "selections don't apply: the newest";
+  EXPECT_TRUE(catalogue.RemoveSelectedModel(kAt, kMic));
+  EXPECT_FALSE(catalogue.RemoveSelectedModel(kAt, kMic));
+  EXPECT_FALSE(catalogue.GetSelectedModel(kAt, kMic, true));
+  EXPECT_TRUE(catalogue.GetSelectedModel(kAt, kMic, false)) << "selections don't apply: the newest";
 }
 
 TEST_F(Catalogue, IsEmptyWithoutModels) {
@@ -145,10 +145,9 @@ TEST_F(Catalogue, UsesOverridesFromItsConfiguration) {
       {"masculine": "other", "provider": "ONNX"}, {"model_type": "STT", "masculine": "other"}]})";
   ModelDiscovery catalogue(models_, directory_.path());
   catalogue.FetchModels(false);
-  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kOutbound, true)->masculine_key, "other");
-  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kOutbound, true)->provider, Provider::ONNX);
-  EXPECT_EQ(catalogue.GetSelectedModel(kStt, kOutbound, true)->masculine_key, "snc_model")
-      << "for voices only";
+  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kMic, true)->masculine_key, "other");
+  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kMic, true)->provider, Provider::ONNX);
+  EXPECT_EQ(catalogue.GetSelectedModel(kStt, kMic, true)->masculine_key, "snc_model") << "for voices only";
 }
 
 }  // namespace

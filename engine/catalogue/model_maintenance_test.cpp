@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "catalogue/model_discovery.h"
-#include "catalogue/short_names.h"
+#include "support/short_names.h"
 #include "support/temporary_directory.h"
 
 namespace talvo {
@@ -54,19 +54,19 @@ TEST_F(Maintenance, SelectsTheFileOfThatVersionDirectionAndVariant) {
                   "AT1.0.BASE.US", "AT1.0.LATAM.US"});
   catalogue_.FetchModels(true);
   std::filesystem::remove(models_ / "OB-NC5.0.OV.hdf5");
-  EXPECT_TRUE(Choose(catalogue_, kNc, kOutbound, "2.0"));
+  EXPECT_TRUE(Choose(catalogue_, kNc, kMic, "2.0"));
   for (const char* version : {"2.0.0", "3.0", "4.0", "5.0"})
-    EXPECT_FALSE(Choose(catalogue_, kNc, kOutbound, version)) << version;
-  EXPECT_EQ(catalogue_.GetSelectedModelFile(kNc, kOutbound), "OB-NC2.0.OV.hdf5");
+    EXPECT_FALSE(Choose(catalogue_, kNc, kMic, version)) << version;
+  EXPECT_EQ(catalogue_.GetSelectedModelFile(kNc, kMic), "OB-NC2.0.OV.hdf5");
 
   for (const std::string name : {"SE-VI-G1.0.OV.hdf5", "SE-VI-N1.0.OV.hdf5"}) {
-    EXPECT_TRUE(Choose(catalogue_, kSe, kOutbound, "1.0", Path("/VI-G") / name));
-    EXPECT_EQ(catalogue_.GetSelectedModelFile(kSe, kOutbound), name);
+    EXPECT_TRUE(Choose(catalogue_, kSe, kMic, "1.0", Path("/VI-G") / name));
+    EXPECT_EQ(catalogue_.GetSelectedModelFile(kSe, kMic), name);
   }
-  EXPECT_TRUE(Choose(catalogue_, kAt, kOutbound, "1.0", {}, ModelAccent::LATAM));
-  EXPECT_FALSE(Choose(catalogue_, kAt, kOutbound, "1.0", {}, ModelAccent::AFRME));
-  EXPECT_EQ(catalogue_.GetSelectedModelFile(kAt, kOutbound), "AT1.0.LATAM.US.OV.hdf5");
-  EXPECT_FALSE(Choose(catalogue_, ModelType::LanguageTranslation, kOutbound, "1.0"));
+  EXPECT_TRUE(Choose(catalogue_, kAt, kMic, "1.0", {}, ModelAccent::LATAM));
+  EXPECT_FALSE(Choose(catalogue_, kAt, kMic, "1.0", {}, ModelAccent::AFRME));
+  EXPECT_EQ(catalogue_.GetSelectedModelFile(kAt, kMic), "AT1.0.LATAM.US.OV.hdf5");
+  EXPECT_FALSE(Choose(catalogue_, ModelType::LanguageTranslation, kMic, "1.0"));
 }
 
 TEST_F(Maintenance, TakesNewFilesFromItsOwnDirectoriesOnly) {
@@ -74,22 +74,22 @@ TEST_F(Maintenance, TakesNewFilesFromItsOwnDirectoriesOnly) {
   Write(downloads_, {"OB-NC1.0", "notes"});
   Write(directory_.path(), {"OB-NC2.0"});
   std::filesystem::create_symlink(directory_.path() / "OB-NC2.0.OV.hdf5", downloads_ / "OB-NC3.0.OV.hdf5");
-  EXPECT_TRUE(catalogue_.ApplyRequestedModel(kNc, kOutbound, downloads_ / "OB-NC1.0.OV.hdf5"));
+  EXPECT_TRUE(catalogue_.ApplyRequestedModel(kNc, kMic, downloads_ / "OB-NC1.0.OV.hdf5"));
   for (const char* name : {"OB-NC1.0", "notes", "../OB-NC2.0", "OB-NC3.0", "OB-NC4.0"})
-    EXPECT_FALSE(catalogue_.ApplyRequestedModel(kNc, kOutbound, (downloads_ / name) += ".OV.hdf5")) << name;
-  EXPECT_EQ(catalogue_.GetSelectedModelFile(kNc, kOutbound), "OB-NC1.0.OV.hdf5");
+    EXPECT_FALSE(catalogue_.ApplyRequestedModel(kNc, kMic, (downloads_ / name) += ".OV.hdf5")) << name;
+  EXPECT_EQ(catalogue_.GetSelectedModelFile(kNc, kMic), "OB-NC1.0.OV.hdf5");
   EXPECT_EQ(catalogue_.GetModelCount(), 1);
 }
 
 TEST_F(Maintenance, RegistersARemoteModelOnlyWithItsKey) {
   const auto enter = [&](const std::string& key) {
-    return catalogue_.RegisterRemoteModel(kAt, kInbound, "1.2", key, true, ModelAccent::LATAM,
+    return catalogue_.RegisterRemoteModel(kAt, kSpeaker, "1.2", key, true, ModelAccent::LATAM,
                                           ModelAccent::UK);
   };
   EXPECT_FALSE(enter(""));
-  EXPECT_FALSE(catalogue_.GetSelectedModel(kAt, kInbound, true));
+  EXPECT_FALSE(catalogue_.GetSelectedModel(kAt, kSpeaker, true));
   EXPECT_TRUE(enter("accent"));
-  const ModelParams model = catalogue_.GetSelectedModel(kAt, kInbound, true).value();
+  const ModelParams model = catalogue_.GetSelectedModel(kAt, kSpeaker, true).value();
   EXPECT_EQ(model.file_name, "remote:1.2");
   EXPECT_EQ(model.ml_model_key, "accent");
   EXPECT_TRUE(model.dynamic);
@@ -99,16 +99,16 @@ TEST_F(Maintenance, KeepsTheLatestDownloadsAndTheChosenOne) {
   Write(models_, {"OB-NC0.1"});
   Write(downloads_, {"IB-NC1.0", "OB-NC1.0", "OB-NC1.4", "OB-NC1.1", "OB-NC1.2", "OB-NC1.3"});
   catalogue_.FetchModels(true);
-  ASSERT_TRUE(Choose(catalogue_, kNc, kOutbound, "1.0"));
+  ASSERT_TRUE(Choose(catalogue_, kNc, kMic, "1.0"));
   EXPECT_THAT(Names(downloads_), ElementsAre("IB-NC1.0", "OB-NC1.0", "OB-NC1.1", "OB-NC1.2", "OB-NC1.3"));
   EXPECT_FALSE(catalogue_.FindModelByFile("OB-NC1.4.OV.hdf5"));
 
   catalogue_.SetKeepLastN(-1);
-  ASSERT_TRUE(Choose(catalogue_, kNc, kOutbound, "0.1"));
+  ASSERT_TRUE(Choose(catalogue_, kNc, kMic, "0.1"));
   EXPECT_EQ(Names(downloads_).size(), 5);
 
   catalogue_.SetKeepLastN(0);
-  ASSERT_TRUE(catalogue_.ApplyRequestedModel(kNc, kOutbound, downloads_ / "OB-NC1.1.OV.hdf5"));
+  ASSERT_TRUE(catalogue_.ApplyRequestedModel(kNc, kMic, downloads_ / "OB-NC1.1.OV.hdf5"));
   EXPECT_THAT(Names(downloads_), ElementsAre("IB-NC1.0", "OB-NC1.1"));
   EXPECT_THAT(Names(models_), ElementsAre("OB-NC0.1"));
 }
@@ -116,9 +116,9 @@ TEST_F(Maintenance, KeepsTheLatestDownloadsAndTheChosenOne) {
 TEST_F(Maintenance, KeepsWhatTheOtherDirectionUses) {
   Write(downloads_, {"SE1.0", "SE2.0", "SE3.0"});
   catalogue_.FetchModels(true);
-  ASSERT_TRUE(Choose(catalogue_, kSe, kInbound, "1.0"));
+  ASSERT_TRUE(Choose(catalogue_, kSe, kSpeaker, "1.0"));
   catalogue_.SetKeepLastN(0);
-  ASSERT_TRUE(Choose(catalogue_, kSe, kOutbound, "3.0"));
+  ASSERT_TRUE(Choose(catalogue_, kSe, kMic, "3.0"));
   EXPECT_THAT(Names(downloads_), ElementsAre("SE1.0", "SE3.0"));
   EXPECT_EQ(catalogue_.GetModelCount(), 4) << "each file has an entry per direction";
 }
@@ -128,13 +128,13 @@ TEST_F(Maintenance, TellsADownloadFromThePackagedFileOfItsName) {
   Write(downloads_, {"OB-NC1.0"});
   catalogue_.FetchModels(true);
   catalogue_.SetKeepLastN(1);
-  ASSERT_TRUE(Choose(catalogue_, kNc, kOutbound, "2.0"));
+  ASSERT_TRUE(Choose(catalogue_, kNc, kMic, "2.0"));
   EXPECT_THAT(Names(downloads_), ElementsAre("OB-NC1.0"));
 
   catalogue_.SetKeepLastN(0);
-  ASSERT_TRUE(Choose(catalogue_, kNc, kOutbound, "2.0"));
+  ASSERT_TRUE(Choose(catalogue_, kNc, kMic, "2.0"));
   EXPECT_THAT(Names(downloads_), IsEmpty());
-  EXPECT_TRUE(Choose(catalogue_, kNc, kOutbound, "1.0"));
+  EXPECT_TRUE(Choose(catalogue_, kNc, kMic, "1.0"));
 }
 
 TEST_F(Maintenance, DeletesNothingWhenBothDirectoriesAreOne) {
@@ -142,7 +142,7 @@ TEST_F(Maintenance, DeletesNothingWhenBothDirectoriesAreOne) {
   ModelDiscovery catalogue(models_, "", models_ / ".");
   catalogue.FetchModels(true);
   catalogue.SetKeepLastN(0);
-  ASSERT_TRUE(Choose(catalogue, kNc, kOutbound, "2.0"));
+  ASSERT_TRUE(Choose(catalogue, kNc, kMic, "2.0"));
   EXPECT_THAT(Names(models_), ElementsAre("OB-NC1.0", "OB-NC2.0"));
 }
 

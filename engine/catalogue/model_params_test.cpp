@@ -6,7 +6,7 @@
 
 #include <tuple>
 
-#include "catalogue/short_names.h"
+#include "support/short_names.h"
 
 namespace talvo {
 namespace {

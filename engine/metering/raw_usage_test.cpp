@@ -4,14 +4,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "support/short_names.h"
+
 namespace talvo {
 namespace {
 
 using testing::ElementsAre;
 using testing::FieldsAre;
 using testing::IsEmpty;
-
-constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation;
 
 TEST(RawUsage, AddsUpMicrosecondsPerProduct) {
   RawUsageTracker tracker;

@@ -37,4 +37,8 @@ int MsToSamples(int ms, int sample_rate) {
   return static_cast<int>(std::clamp<std::int64_t>(samples, Int::min(), Int::max()));
 }
 
+std::size_t SamplesIn(int ms, int sample_rate) {
+  return static_cast<std::size_t>(std::max(0, MsToSamples(ms, sample_rate)));
+}
+
 }  // namespace talvo::AudioUtils

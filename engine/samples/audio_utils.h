@@ -31,6 +31,8 @@ std::span<const float> ToMono(std::span<const float> samples, std::size_t channe
 
 // The samples in so many milliseconds at this rate, rounded down; the arguments may be swapped.
 int MsToSamples(int ms, int sample_rate);
+// The same as the length of a buffer, which is never negative.
+std::size_t SamplesIn(int ms, int sample_rate);
 
 }  // namespace AudioUtils
 }  // namespace talvo

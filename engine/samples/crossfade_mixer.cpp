@@ -39,10 +39,6 @@ AudioCrossfadeMixerConfig Clamp(AudioCrossfadeMixerConfig config) {
   return config;
 }
 
-std::size_t Samples(const AudioCrossfadeMixerConfig& config, int ms) {
-  return static_cast<std::size_t>(AudioUtils::MsToSamples(ms, config.sample_rate));
-}
-
 float RampStep(std::size_t samples) {
   return samples == 0 ? 1.0F : 1.0F / static_cast<float>(samples);
 }
@@ -65,15 +61,15 @@ bool DiagnosticsWanted() {
 
 AudioCrossfadeMixer::AudioCrossfadeMixer(const AudioCrossfadeMixerConfig& config)
     : config_(Clamp(config)),
-      step_up_(RampStep(Samples(config_, config_.fade_in_ms))),
-      step_down_(RampStep(Samples(config_, config_.fade_out_ms))),
-      debounce_samples_(Samples(config_, config_.debounce_ms)),
+      step_up_(RampStep(AudioUtils::SamplesIn(config_.fade_in_ms, config_.sample_rate))),
+      step_down_(RampStep(AudioUtils::SamplesIn(config_.fade_out_ms, config_.sample_rate))),
+      debounce_samples_(AudioUtils::SamplesIn(config_.debounce_ms, config_.sample_rate)),
       diagnostics_(DiagnosticsWanted()),
-      stream1_(Samples(config_, kCapacityMs)),
-      stream2_(Samples(config_, kCapacityMs)),
+      stream1_(AudioUtils::SamplesIn(kCapacityMs, config_.sample_rate)),
+      stream2_(AudioUtils::SamplesIn(kCapacityMs, config_.sample_rate)),
       hi_(config_.swap_streams == 0 ? stream1_ : stream2_),
       lo_(config_.swap_streams == 0 ? stream2_ : stream1_) {
-  tail_.samples.resize(Samples(config_, config_.fade_out_ms));
+  tail_.samples.resize(AudioUtils::SamplesIn(config_.fade_out_ms, config_.sample_rate));
   Log().info(
       "AudioCrossfadeMixer: created — sample_rate={} fade_in_ms={} fade_out_ms={} debounce_ms={} "
       "activity_threshold={:.4f} lo_gain={:.3f} ducking_level={:.3f} ramp_step_up={:.6f} "

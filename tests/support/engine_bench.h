@@ -21,13 +21,10 @@
 #include "common/direction.h"
 #include "control/service/engine_service.h"
 #include "models/test_models.h"
+#include "support/short_names.h"
 #include "support/temporary_directory.h"
 
 namespace talvo::control {
-
-inline constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
-                           kSe = ModelType::SpeechEnhancement, kLt = ModelType::LanguageTranslation;
-inline constexpr DeviceType kMic = DeviceType::Microphone, kSpeaker = DeviceType::Speaker;
 
 class EngineBench {
  public:

@@ -29,15 +29,11 @@ constexpr int kReserveMs = 20;
 //   with this one             -  -  -  -  -  1      1  1      2      2  2  3
 constexpr int kShortestGapMs = 10;
 
-std::size_t SamplesIn(int ms, int rate) {
-  return static_cast<std::size_t>(AudioUtils::MsToSamples(ms, rate));
-}
-
 }  // namespace
 
 void ConvertedSound::Restart(int ms, int rate) {
   rate_ = rate;
-  ring_.Reallocate(SamplesIn(ms, rate));
+  ring_.Reallocate(AudioUtils::SamplesIn(ms, rate));
   pauses_ = {};
   left_out_ = 0;
   gap_left_ = 0;
@@ -56,7 +52,7 @@ bool ConvertedSound::Push(std::span<float> block) {
 
 // What stays moves to the front of the block.
 std::span<float> ConvertedSound::LeaveOutPauses(std::span<float> block, std::size_t most) {
-  const std::size_t piece_length = std::max<std::size_t>(SamplesIn(kPieceMs, rate_), 1);
+  const std::size_t piece_length = std::max<std::size_t>(AudioUtils::SamplesIn(kPieceMs, rate_), 1);
   std::size_t kept = 0;
   for (std::size_t start = 0; start < block.size(); start += piece_length) {
     const std::span<float> piece = block.subspan(start, std::min(piece_length, block.size() - start));
@@ -79,7 +75,7 @@ bool ConvertedSound::Pop(std::span<float> out) {
     Watch(out.size());
     return true;
   }
-  const std::size_t gap = SamplesIn(kShortestGapMs, rate_);
+  const std::size_t gap = AudioUtils::SamplesIn(kShortestGapMs, rate_);
   gap_left_ = gap - std::min(gap, out.size());
   WatchAnew();
   return false;
@@ -95,8 +91,8 @@ void ConvertedSound::Watch(std::size_t count) {
   const std::size_t left_out = left_out_;
   least_left_ = std::min(least_left_, left_out + ring_.Size());
   watched_ += count;
-  if (watched_ < SamplesIn(kWatchMs, rate_)) return;
-  const std::size_t unneeded = least_left_ - std::min(least_left_, SamplesIn(kReserveMs, rate_));
+  if (watched_ < AudioUtils::SamplesIn(kWatchMs, rate_)) return;
+  const std::size_t unneeded = least_left_ - std::min(least_left_, AudioUtils::SamplesIn(kReserveMs, rate_));
   WatchAnew();
   unneeded_ = unneeded;
 }

@@ -8,7 +8,7 @@ namespace talvo {
 PassthroughVoiceConverter::PassthroughVoiceConverter(int input_rate, int output_rate)
     : input_rate_(input_rate),
       output_rate_(output_rate),
-      ring_(static_cast<std::size_t>(AudioUtils::MsToSamples(kConverterRingMs, input_rate))),
+      ring_(AudioUtils::SamplesIn(kConverterRingMs, input_rate)),
       reader_(input_rate, output_rate) {
   Log().info("PassthroughVoiceConverter: created (inFreq={} outFreq={})", input_rate, output_rate);
 }

@@ -45,10 +45,6 @@ int ValueOrZero(const nn::Result<T>& result) {
   return result.ok() ? static_cast<int>(result.value()) : 0;
 }
 
-std::size_t Samples(int ms, int rate) {
-  return static_cast<std::size_t>(std::max(0, AudioUtils::MsToSamples(ms, rate)));
-}
-
 // A sample that is no finite number would spread to all that is computed from it: in the model, and in what
 // the host does with the sound.
 void SilenceWrongSamples(std::span<float> samples) {
@@ -85,8 +81,8 @@ void VoiceConverterLocal::LoadUnifiedModel(const ModelLoadConfig& config) {
   LoadModel(*config.model_config, block_ms);
   const int in_rate = ValueOrZero(model_->GetInputFrequency());
   const int out_rate = ValueOrZero(model_->GetOutputFrequency());
-  block_size_ = Samples(block_ms, in_rate);
-  input_.Reallocate(Samples(kRingMs, in_rate));
+  block_size_ = AudioUtils::SamplesIn(block_ms, in_rate);
+  input_.Reallocate(AudioUtils::SamplesIn(kRingMs, in_rate));
   output_.Restart(kRingMs, out_rate);
   // No sound would ever come out of such a model.
   if (block_size_ == 0 || block_size_ > input_.Free() || out_rate == 0)

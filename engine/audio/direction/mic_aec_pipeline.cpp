@@ -11,7 +11,7 @@ MicAecPipeline::MicAecPipeline(AecIntegration& aec, int device_rate, int model_r
       device_to_aec_(device_rate, AecIntegration::kAecRate),
       aec_to_model_(AecIntegration::kAecRate, model_rate),
       device_to_model_(device_rate, model_rate) {
-  const auto device_frames = static_cast<std::size_t>(AudioUtils::MsToSamples(buffer_ms, device_rate));
+  const auto device_frames = AudioUtils::SamplesIn(buffer_ms, device_rate);
   const std::size_t aec_frames = device_to_aec_.Reserve(device_frames);
   const std::size_t model_frames_aec = aec_to_model_.Reserve(aec_frames);
   const std::size_t model_frames_direct = device_to_model_.Reserve(device_frames);

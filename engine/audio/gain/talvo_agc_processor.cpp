@@ -68,7 +68,7 @@ std::unique_ptr<IAGCProcessor> CreateAGCProcessor(const std::string& device_name
 TalvoAGCProcessor::TalvoAGCProcessor(std::string device_name, int sample_rate, int channels,
                                      std::unique_ptr<VolumeController> volume_controller)
     : IAGCProcessor(std::move(device_name), sample_rate, channels, std::move(volume_controller)),
-      window_(static_cast<std::size_t>(AudioUtils::MsToSamples(kWindowMs, sample_rate_))),
+      window_(AudioUtils::SamplesIn(kWindowMs, sample_rate_)),
       input_ring_(2 * window_.size()) {
   Log().info("TalvoAGCProcessor Current volume: {:.1f}%", volume_controller_->getVolume() * 100);
 }

@@ -147,7 +147,7 @@ bool VoiceConverterRemote::UpdateLanguageConfig(const LanguageTranslationConfig&
 
 void VoiceConverterRemote::ReplaceSound(int block_ms, std::unique_ptr<AudioCrossfadeMixer> mixer) {
   const int output_ms = std::max(block_ms * kOutputBlocks, kConverterRingMs);
-  CircularBuffer<float> output(static_cast<std::size_t>(AudioUtils::MsToSamples(output_ms, sample_rate_)));
+  CircularBuffer<float> output(AudioUtils::SamplesIn(output_ms, sample_rate_));
   const std::lock_guard lock(sound_mutex_);
   std::swap(output_, output);
   std::swap(mixer_, mixer);

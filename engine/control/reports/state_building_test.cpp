@@ -6,11 +6,10 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "support/short_names.h"
+
 namespace talvo::control {
 namespace {
-
-constexpr ModelType kNc = ModelType::NoiseCancellation, kAt = ModelType::AccentTranslation,
-                    kSe = ModelType::SpeechEnhancement, kLt = ModelType::LanguageTranslation;
 
 ModelParams Model(ModelType type, const char* version) {
   return {.model_type = type, .version = Version(version)};
