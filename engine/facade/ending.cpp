@@ -1,11 +1,14 @@
 // Each object that a callback lets go of gets a thread, which first waits for the one before it.
 #include "facade/ending.h"
 
+#include <pthread.h>
+
 #include <chrono>
 #include <cstdlib>
 #include <exception>
 #include <future>
 #include <mutex>
+#include <new>
 
 #include "common/log.h"
 #include "common/threads.h"
@@ -16,10 +19,20 @@ namespace {
 
 std::mutex mutex;  // guards the pointee
 
+std::shared_future<void> NothingToEnd() {
+  return std::async(std::launch::deferred, [] {});
+}
+
 // Ready when all that was handed over has ended. Never destroyed: hosts may keep an SDK until the very end.
 std::shared_future<void>& Ends() {
-  static auto& ends = *new std::shared_future<void>(std::async(std::launch::deferred, [] {}));
+  static auto& ends = *new std::shared_future<void>(NothingToEnd());
   return ends;
+}
+
+// In a forked child no thread ends what the parent's callbacks have let go of.
+void ForgetEnds() {
+  new (&mutex) std::mutex;
+  new (&Ends()) std::shared_future<void>(NothingToEnd());
 }
 
 std::shared_future<void> CurrentEnds() {
@@ -40,6 +53,7 @@ void AwaitEndsAtExit() {
 }  // namespace
 
 void EndAfterCallback(std::function<void()> end) {
+  [[maybe_unused]] static const int forgotten = pthread_atfork(nullptr, nullptr, ForgetEnds);
   const std::lock_guard lock(mutex);
   try {
     const platform::HostSignalsBlocked inherited;

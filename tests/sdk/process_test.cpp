@@ -6,7 +6,6 @@
 #include <chrono>
 #include <csignal>
 #include <cstdint>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -14,6 +13,7 @@
 #include <vector>
 
 #include "host.h"
+#include "support/forked_child.h"
 
 namespace talvo {
 namespace {
@@ -62,15 +62,6 @@ TEST(Threads, HaveNamesAndLeaveTheHostItsSignals) {
   EXPECT_GT(threads, 10);
 }
 
-// As a child that ends in the usual way. LeakSanitizer would take what the parent's threads hold for lost.
-[[noreturn]] void Exit(int status) {
-#ifdef __SANITIZE_ADDRESS__
-  std::_Exit(status);
-#else
-  std::exit(status);
-#endif
-}
-
 // As in a program that becomes a daemon.
 TEST(AForkedChild, IsRefusedByTheSdkAndCanLetGoOfIt) {
   Host host;
@@ -90,7 +81,7 @@ TEST(AForkedChild, IsRefusedByTheSdkAndCanLetGoOfIt) {
     EXPECT_EQ(voice->ProcessFrame({samples.data(), samples.size()}).samples, nullptr);
     voice.reset();
     sdk.reset();
-    Exit(testing::Test::HasFailure() ? 1 : 0);
+    support::exit_child(testing::Test::HasFailure() ? 1 : 0);
   };
   EXPECT_EXIT(child(), testing::ExitedWithCode(0), "created in another process");
   EXPECT_TRUE(sdk->DeactivateUser().success) << "the parent's SDK goes on";

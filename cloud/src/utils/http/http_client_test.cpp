@@ -21,6 +21,7 @@
 #include <thread>
 
 #include "loopback/server.h"
+#include "support/forked_child.h"
 #include "support/log_of.h"
 #include "support/temporary_directory.h"
 #include "utils/http/sigpipe_guard.h"
@@ -455,6 +456,24 @@ TEST(TlsGuard, LetsNoHandshakeOutliveOpenSsl) {
     std::exit(2);
   };
   EXPECT_EXIT(program(), testing::ExitedWithCode(0), "");
+}
+
+TEST(TlsGuard, DoesNotKeepAForkedChildFromExiting) {
+  const HttpClient client("test", {}, {.connect_timeout = 1h, .timeout = 1h});
+  asio::io_context context;
+  asio::ip::tcp::acceptor silent(context, {asio::ip::address_v4::loopback(), 0});
+  std::stop_source stop;
+  const auto under_way = std::async(std::launch::async, [&] {
+    const std::string url = fmt::format("https://127.0.0.1:{}", silent.local_endpoint().port());
+    return client.request_raw({.method = "POST", .url = url}, "{}", stop.get_token());
+  });
+  asio::ip::tcp::socket handshake = silent.accept();
+  handshake.wait(handshake.wait_read);
+
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EXIT(support::exit_child(0), testing::ExitedWithCode(0), "");
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
+  stop.request_stop();
 }
 
 TEST(SigpipeGuard, LeavesNoSignalBehind) {

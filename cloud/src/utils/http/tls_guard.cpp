@@ -2,10 +2,12 @@
 #include "utils/http/tls_guard.h"
 
 #include <openssl/crypto.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <new>
 #include <thread>
 
 namespace talvo_sdk::http {
@@ -31,11 +33,18 @@ void end_transfers() {
   while (guards > 0 && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
 }
 
+// A child process has none of the threads whose transfers were counted, and would wake them in vain.
+void forget_transfers() {
+  guards = 0;
+  new (&exit_source()) std::stop_source;
+}
+
 }  // namespace
 
 void TlsGuard::install() {
   exit_source();  // the handler must need no memory
   std::atexit(end_transfers);
+  pthread_atfork(nullptr, nullptr, forget_transfers);
 }
 
 TlsGuard::TlsGuard(bool is_needed) : is_needed_(is_needed) {
