@@ -62,9 +62,12 @@ std::vector<Ort::Value> OnnxSession::run(const std::vector<const char*>& inputNa
 
 void OnnxSession::run(const std::vector<const char*>& inputNames, const std::vector<Ort::Value>& inputs,
                       const std::vector<const char*>& outputNames, std::vector<Ort::Value>& outputs) const {
+  // The runtime would log each failure that it throws. Whoever catches it knows whether that is news.
+  static const auto& quietly =
+      *new Ort::RunOptions(std::move(Ort::RunOptions().SetRunLogSeverityLevel(ORT_LOGGING_LEVEL_FATAL)));
   const OnnxRuntimeUse use;
-  session_->Run(Ort::RunOptions(nullptr), inputNames.data(), inputs.data(), inputs.size(), outputNames.data(),
-                outputs.data(), outputNames.size());
+  session_->Run(quietly, inputNames.data(), inputs.data(), inputs.size(), outputNames.data(), outputs.data(),
+                outputNames.size());
 }
 
 std::vector<std::int64_t> OnnxSession::getInputShape(std::size_t index) const {

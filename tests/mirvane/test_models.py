@@ -92,6 +92,7 @@ write('networks.hdf5',
       model('overflowing_state', onnx(lambda x, h: {'y': x + h, 'h_out': 1e38 * h},
                                       metadata={'state_init_value': '{"h": [7]}'})),
       model('short_input', onnx(lambda x: 2 * x, x=[1, 2])),
+      model('failing', onnx(lambda x: x.Reshape([7]))),
       model('channels', onnx(lambda x: 2 * x, x=[-1, 1, -1])),
       model('rate_and_length', onnx(
           lambda x, sr, length: x + sr.Cast(to='float32') + length.Cast(to='float32'), length=int64(1)), out_fs=1000),

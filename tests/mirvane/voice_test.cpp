@@ -56,14 +56,18 @@ TEST(VoiceConverter, KeepsTheBlockWhenThereIsNothingToConvertItWith) {
 }
 
 TEST(VoiceConverter, TellsOnceWhyItFailsForEveryBlock) {
-  const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
-  ASSERT_TRUE(voice->LoadUnifiedModel(TestModel("networks.hdf5"), "short_input").ok());
-  std::vector<float> block(3);
-  testing::internal::CaptureStderr();
-  for (int i = 0; i < 100; ++i) EXPECT_FALSE(voice->ProcessSamples(block).ok());
-  const std::string log = testing::internal::GetCapturedStderr();
-  EXPECT_THAT(log, testing::HasSubstr("input of shape [1, 2] doesn't take a block of 3 values"));
-  EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
+  for (const auto& [key, why] :
+       {std::pair("short_input", "input of shape [1, 2] doesn't take a block of 3 values"),
+        {"failing", "Input shape:{1,3}, requested shape:{7}"}}) {
+    const std::unique_ptr<IVoiceConverter> voice(MirvaneVoiceConverter_Create());
+    ASSERT_TRUE(voice->LoadUnifiedModel(TestModel("networks.hdf5"), key).ok());
+    std::vector<float> block(3);
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 100; ++i) EXPECT_FALSE(voice->ProcessSamples(block).ok());
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, testing::HasSubstr(why));
+    EXPECT_LE(std::ranges::count(log, '\n'), 2) << log;  // the reason may end with a line break
+  }
 }
 
 }  // namespace
