@@ -33,11 +33,13 @@ struct Call {
   std::size_t block;  // frames that are converted at once
   std::size_t burst;  // frames that the host has at once
   float noise;
+  float click = 0;  // in the first word; a model may give anything
 };
 
 class ConvertedCall {
  public:
   explicit ConvertedCall(const Call& call) : call_(call), talk_(Talk(10, call.noise)) {
+    if (call.click != 0) talk_[kRate / 10] = call.click;
     sound_.Restart(500, kRate);
   }
 
@@ -83,14 +85,15 @@ class ConvertedCall {
   }
 
   const Call call_;
-  const std::vector<float> talk_;
+  std::vector<float> talk_;
   ConvertedSound sound_;
   std::size_t said_ = 0, converted_ = 0;
   std::vector<float> heard_;
 };
 
 TEST(ConvertedSound, CatchesUpInPausesAfterAStallAndCutsNoWord) {
-  for (const Call& example : {Call{2, 1, 0}, {2, 1, 0.02F}, {5, 1, 0.02F}, {2, 5, 0.02F}, {1, 3, 0.05F}}) {
+  for (const Call& example :
+       {Call{2, 1, 0}, {2, 1, 0.02F}, {5, 1, 0.02F}, {2, 5, 0.02F}, {1, 3, 0.05F}, {2, 1, 0.02F, 1e30F}}) {
     SCOPED_TRACE(testing::Message() << "blocks of " << example.block << " frames, bursts of " << example.burst
                                     << ", noise " << example.noise);
     ConvertedCall call(example);

@@ -17,8 +17,10 @@ constexpr int kPiecesBeforePause = 3;
 }  // namespace
 
 bool PauseFinder::IsPause(std::span<const float> piece) {
-  const float power =
-      std::inner_product(piece.begin(), piece.end(), piece.begin(), 0.0F) / static_cast<float>(piece.size());
+  // Nothing that is heard is louder than 1. A wrong sample that is would make all speech after it look quiet.
+  const float power = std::min(
+      std::inner_product(piece.begin(), piece.end(), piece.begin(), 0.0F) / static_cast<float>(piece.size()),
+      1.0F);
   loudest_ = std::max(loudest_ * kFading, power);
   quietest_ = std::max(std::min(quietest_ / kFading, power), loudest_ * kSilent);
   const bool quiet = power <= std::min(quietest_ * kLikeQuietest, loudest_ * kQuiet);
