@@ -9,7 +9,7 @@
 # and while one runs, no other test does: on a crowded machine they would hear gaps.
 #
 # A folder's headers are included from the root of its half: engine/samples/ring.h is "samples/ring.h",
-# cloud/src/utils/json.h is "utils/json.h", tests/support/x.h is "support/x.h".
+# cloud/src/utils/expected.h is "utils/expected.h", tests/support/x.h is "support/x.h".
 include(GoogleTest)
 
 add_library(heavy_headers OBJECT ${CMAKE_CURRENT_LIST_DIR}/precompiled.cpp)
@@ -25,9 +25,10 @@ target_precompile_headers(heavy_test_headers PRIVATE ${CMAKE_CURRENT_LIST_DIR}/p
 # Files of a folder that compile together share the headers and templates that most of the compiler's time goes
 # into. The groups are small, so that a change in one file still builds soon. Names in unnamed namespaces must
 # differ within a folder.
+option(TALVO_COMPILE_TOGETHER "Compile files of a folder together" ON)
 function(talvo_compile_together target group_size)
-  set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE ${group_size})
-  # The compiler takes all but the first file of a group for headers.
+  set_target_properties(${target} PROPERTIES UNITY_BUILD ${TALVO_COMPILE_TOGETHER} UNITY_BUILD_BATCH_SIZE ${group_size})
+  # The compiler takes the files of a group for headers.
   target_compile_options(${target} PRIVATE -Wno-subobject-linkage)
 endfunction()
 
