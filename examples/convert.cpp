@@ -6,6 +6,7 @@
 // STORAGE is a folder for the SDK's data, MODELS the one with the model files. The key is taken from the
 // environment variable TALVO_API_KEY. The samples are mono 32-bit floats at 16 kHz. It prints a # for each
 // second, and on standard error what the SDK says of the models that the user's group has chosen.
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cstdlib>
@@ -22,7 +23,7 @@ namespace {
 
 constexpr unsigned kRate = 16000;
 constexpr std::chrono::milliseconds kFrameTime(10);
-constexpr int kSilentFrames = 50;  // after the last input, to bring out the rest, also after a stall
+constexpr int kSilentFrames = 100;  // at most, after the last input
 using Frame = std::array<float, kRate / 100>;
 
 // A model that has to be downloaded is told twice: not ready, and later ready.
@@ -43,13 +44,18 @@ std::unique_ptr<talvo::IAudioProcessor> CreateNoiseCancellation(talvo::ITalvoSdk
   return sdk.CreateAudioProcessor(attributes);
 }
 
-// A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place.
+// A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place. After the last
+// input silence brings out the rest.
 void Convert(talvo::IAudioProcessor& processor, std::istream& microphone, std::ostream& line) {
   auto next = std::chrono::steady_clock::now();
-  for (int count = 1, silent = 0; silent < kSilentFrames; ++count) {
+  std::size_t awaited = 0;  // samples
+  for (int count = 1, silent = 0; silent == 0 || (awaited > 0 && silent < kSilentFrames); ++count) {
     Frame frame{};
-    if (microphone.read(reinterpret_cast<char*>(frame.data()), sizeof(frame)).gcount() == 0) ++silent;
+    microphone.read(reinterpret_cast<char*>(frame.data()), sizeof(frame));
+    awaited += static_cast<std::size_t>(microphone.gcount()) / sizeof(float);
+    if (microphone.gcount() == 0) ++silent;
     const talvo::AudioFrame converted = processor.ProcessFrame({frame.data(), frame.size()});
+    awaited -= std::min(awaited, converted.frame_count);
     line.write(reinterpret_cast<const char*>(converted.samples),
                static_cast<std::streamsize>(converted.frame_count * sizeof(float)));
     if (count % 100 == 0 && silent == 0) std::cout << '#' << std::flush;

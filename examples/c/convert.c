@@ -12,7 +12,7 @@
 #include "talvo/talvo.h"
 
 enum { RATE = 16000, FRAME = RATE / 100 };
-enum { SILENT_FRAMES = 50 }; /* after the last input, to bring out the rest, also after a stall */
+enum { SILENT_FRAMES = 100 }; /* at most, after the last input */
 
 /* Whether the call succeeded. Tells what went wrong. */
 static bool ok(int status, const char* call) {
@@ -39,16 +39,21 @@ static talvo_processor* create_noise_cancellation(talvo_sdk* sdk) {
   return processor;
 }
 
-/* A call has a steady pace, and the SDK counts on it. Here a pause between frames makes it. */
+/* A call has a steady pace, and the SDK counts on it. Here a pause between frames makes it. After the last input
+   silence brings out the rest. */
 static bool convert(talvo_processor* processor) {
   const struct timespec frame_time = {.tv_nsec = 10 * 1000 * 1000};
-  for (int silent = 0; silent < SILENT_FRAMES;) {
+  size_t awaited = 0; /* samples */
+  for (int silent = 0; silent == 0 || (awaited > 0 && silent < SILENT_FRAMES);) {
     float samples[FRAME] = {0};
-    if (fread(samples, sizeof *samples, FRAME, stdin) == 0) ++silent;
+    const size_t count = fread(samples, sizeof *samples, FRAME, stdin);
+    awaited += count;
+    if (count == 0) ++silent;
     const talvo_audio_frame spoken = {samples, FRAME};
     talvo_audio_frame converted;
     if (!ok(talvo_processor_process_frame(processor, &spoken, &converted), "frame")) return false;
     fwrite(converted.samples, sizeof *converted.samples, converted.frame_count, stdout);
+    awaited -= converted.frame_count < awaited ? converted.frame_count : awaited;
     thrd_sleep(&frame_time, NULL);
   }
   return true;

@@ -19,7 +19,6 @@ import numpy as np
 import _talvo_module as talvo
 
 FRAMES_PER_SECOND = 50
-SILENT_FRAMES = 25  # after the last input, to bring out the rest, also after a stall
 LOG = 'see the log in ./storage/logs'
 
 
@@ -35,11 +34,17 @@ def create_noise_cancellation(sdk, rate, channels):
 
 
 def convert(processor, samples, frame_length):
-    """A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place."""
-    samples = np.append(samples, np.zeros(SILENT_FRAMES * frame_length))
+    """A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place. After the last
+    input silence brings out the rest, within a second."""
+    awaited = len(samples)
+    samples = np.append(samples, np.zeros(FRAMES_PER_SECOND * frame_length))
     spoken = time.monotonic()
     for start in range(0, len(samples), frame_length):
-        yield processor.process_frame(talvo.AudioFrame(samples[start:start + frame_length])).samples
+        converted = processor.process_frame(talvo.AudioFrame(samples[start:start + frame_length])).samples
+        yield converted
+        awaited -= len(converted)
+        if awaited <= 0:
+            break
         spoken += 1 / FRAMES_PER_SECOND
         time.sleep(max(0, spoken - time.monotonic()))
 
