@@ -71,29 +71,36 @@ xlink::LtConfiguration to_bridge(structs::LtConfiguration translation) {
 }
 
 xlink::QsiConfiguration to_bridge(structs::QsiConfiguration intelligence) {
-  return {.qsi_action_items = intelligence.qsi_action_items,
-          .qsi_discussion_points = intelligence.qsi_discussion_points,
-          .qsi_fraud_alerts = intelligence.qsi_fraud_alerts,
-          .qsi_free_text_notes = intelligence.qsi_free_text_notes,
-          .stt_model_version = or_empty(std::move(intelligence.stt_model_version)),
-          .pii_model_version = or_empty(std::move(intelligence.pii_model_version)),
-          .eoc_model_version = or_empty(std::move(intelligence.eoc_model_version)),
-          .inbound_model_parameters = or_empty(std::move(intelligence.inbound_model_parameters)),
-          .outbound_model_parameters = or_empty(std::move(intelligence.outbound_model_parameters))};
+  auto& [action_items, discussion_points, fraud_alerts, free_text_notes, stt, pii, eoc, inbound, outbound] =
+      intelligence;
+  return {.qsi_action_items = action_items,
+          .qsi_discussion_points = discussion_points,
+          .qsi_fraud_alerts = fraud_alerts,
+          .qsi_free_text_notes = free_text_notes,
+          .stt_model_version = or_empty(std::move(stt)),
+          .pii_model_version = or_empty(std::move(pii)),
+          .eoc_model_version = or_empty(std::move(eoc)),
+          .inbound_model_parameters = or_empty(std::move(inbound)),
+          .outbound_model_parameters = or_empty(std::move(outbound))};
+}
+
+xlink::OptionalSettings to_bridge(structs::OptionalSettings settings) {
+  auto& [outbound_synthesis, inbound_synthesis, translation, intelligence] = settings;
+  const bool has_translation = translation.has_value(), has_intelligence = intelligence.has_value();
+  return {.outbound_requested_synthesis_state = outbound_synthesis.value_or(false),
+          .has_outbound_requested_synthesis_state = outbound_synthesis.has_value(),
+          .inbound_requested_synthesis_state = inbound_synthesis.value_or(false),
+          .has_inbound_requested_synthesis_state = inbound_synthesis.has_value(),
+          .lt_configuration = to_bridge_or_empty(std::move(translation)),
+          .has_lt_configuration = has_translation,
+          .qsi_configuration = to_bridge_or_empty(std::move(intelligence)),
+          .has_qsi_configuration = has_intelligence};
 }
 
 xlink::Settings to_bridge(structs::Settings settings) {
-  xlink::Settings converted;
-  converted.has_outbound_requested_synthesis_state = settings.outbound_requested_synthesis_state.has_value();
-  converted.outbound_requested_synthesis_state = settings.outbound_requested_synthesis_state.value_or(false);
-  converted.has_inbound_requested_synthesis_state = settings.inbound_requested_synthesis_state.has_value();
-  converted.inbound_requested_synthesis_state = settings.inbound_requested_synthesis_state.value_or(false);
-  converted.has_lt_configuration = settings.lt_configuration.has_value();
-  converted.lt_configuration = to_bridge_or_empty(std::move(settings.lt_configuration));
-  converted.has_qsi_configuration = settings.qsi_configuration.has_value();
-  converted.qsi_configuration = to_bridge_or_empty(std::move(settings.qsi_configuration));
-  static_cast<structs::CommonSettings&>(converted) = std::move(settings);
-  return converted;
+  structs::CommonSettings& common = settings;
+  structs::OptionalSettings& optional = settings;
+  return {std::move(common), to_bridge(std::move(optional))};
 }
 
 xlink::Preferences to_bridge(structs::Preferences preferences) {
@@ -107,18 +114,21 @@ xlink::Preferences to_bridge(structs::Preferences preferences) {
 
 // ---- Models
 
+// Where a file comes from, and its digest, are for the download alone.
 xlink::ModelInfo to_bridge(structs::ModelInfo model) {
-  return {
-      .model_type = model.model_type,
-      .is_download_required = model.is_download_required,
-      .model_version = model.extract_version_from_path(),
-      .is_outbound = model.is_outbound,
-      .source_accent = or_empty(std::move(model.source_accent)),
-      .target_accent = or_empty(std::move(model.target_accent)),
-      .model_retentions_limit = model.model_retentions_limit,
-      .destination_path = model.destination_path ? text::to_valid_utf8(model.destination_path->native()) : "",
-      .ml_model_key = or_empty(std::move(model.ml_model_key)),
-      .is_dynamic = model.is_dynamic};
+  std::string shown_version = model.extract_version_from_path();
+  auto& [type, is_outbound, is_download_required, version, url, path, sha256, source_accent, target_accent,
+         retentions_limit, key, is_dynamic] = model;
+  return {.model_type = type,
+          .is_download_required = is_download_required,
+          .model_version = std::move(shown_version),
+          .is_outbound = is_outbound,
+          .source_accent = or_empty(std::move(source_accent)),
+          .target_accent = or_empty(std::move(target_accent)),
+          .model_retentions_limit = retentions_limit,
+          .destination_path = path ? text::to_valid_utf8(path->native()) : "",
+          .ml_model_key = or_empty(std::move(key)),
+          .is_dynamic = is_dynamic};
 }
 
 xlink::SelectedModelsEventData to_bridge(structs::SelectedModelsEventData selected) {
@@ -149,13 +159,10 @@ xlink::ActivationEventData to_bridge(structs::ActivationEventData activation) {
 }
 
 xlink::HeartbeatEventData to_bridge(structs::HeartbeatEventData heartbeat) {
-  const bool has_features = !heartbeat.sdk_features.sdk_features.empty();
-  return {std::move(heartbeat.user),
-          std::move(heartbeat.group),
-          std::move(heartbeat.supported_model_types),
-          std::move(heartbeat.sdk_features),
-          has_features,
-          to_bridge(std::move(heartbeat.settings))};
+  auto& [user, group, supported_model_types, features, settings] = heartbeat;
+  const bool has_features = !features.sdk_features.empty();
+  return {std::move(user),     std::move(group), std::move(supported_model_types),
+          std::move(features), has_features,     to_bridge(std::move(settings))};
 }
 
 xlink::AuthConfig to_bridge(structs::AuthConfig login) {

@@ -159,12 +159,14 @@ struct CommonSettings {
   bool se_remote_inferencing_config_set = false;
 };
 
-struct Settings : CommonSettings {
+struct OptionalSettings {
   std::optional<bool> outbound_requested_synthesis_state;  // on or off, when the group asks for one
   std::optional<bool> inbound_requested_synthesis_state;
   std::optional<LtConfiguration> lt_configuration;
   std::optional<QsiConfiguration> qsi_configuration;
+};
 
+struct Settings : CommonSettings, OptionalSettings {
   void fields(json::Fields& f);
 };
 
