@@ -101,8 +101,9 @@ TEST_F(Catalogue, SelectsTheBestModelsOrKeepsTheSelection) {
 
   EXPECT_TRUE(catalogue.RemoveSelectedModel(kAt, kMic));
   EXPECT_FALSE(catalogue.RemoveSelectedModel(kAt, kMic));
-  EXPECT_FALSE(catalogue.GetSelectedModel(kAt, kMic, true));
-  EXPECT_TRUE(catalogue.GetSelectedModel(kAt, kMic, false)) << "selections don't apply: the newest";
+  EXPECT_FALSE(catalogue.GetSelectedModel(kAt, kMic));
+  EXPECT_TRUE(catalogue.GetSelectedModel(kAt, kMic, /*selection_applies=*/false))
+      << "selections don't apply: the newest";
 }
 
 TEST_F(Catalogue, IsEmptyWithoutModels) {
@@ -145,9 +146,9 @@ TEST_F(Catalogue, UsesOverridesFromItsConfiguration) {
       {"masculine": "other", "provider": "ONNX"}, {"model_type": "STT", "masculine": "other"}]})";
   ModelDiscovery catalogue(models_, directory_.path());
   catalogue.FetchModels(false);
-  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kMic, true)->masculine_key, "other");
-  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kMic, true)->provider, Provider::ONNX);
-  EXPECT_EQ(catalogue.GetSelectedModel(kStt, kMic, true)->masculine_key, "snc_model") << "for voices only";
+  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kMic)->masculine_key, "other");
+  EXPECT_EQ(catalogue.GetSelectedModel(kNc, kMic)->provider, Provider::ONNX);
+  EXPECT_EQ(catalogue.GetSelectedModel(kStt, kMic)->masculine_key, "snc_model") << "for voices only";
 }
 
 }  // namespace

@@ -87,9 +87,9 @@ TEST_F(Maintenance, RegistersARemoteModelOnlyWithItsKey) {
                                           ModelAccent::UK);
   };
   EXPECT_FALSE(enter(""));
-  EXPECT_FALSE(catalogue_.GetSelectedModel(kAt, kSpeaker, true));
+  EXPECT_FALSE(catalogue_.GetSelectedModel(kAt, kSpeaker));
   EXPECT_TRUE(enter("accent"));
-  const ModelParams model = catalogue_.GetSelectedModel(kAt, kSpeaker, true).value();
+  const ModelParams model = catalogue_.GetSelectedModel(kAt, kSpeaker).value();
   EXPECT_EQ(model.file_name, "remote:1.2");
   EXPECT_EQ(model.ml_model_key, "accent");
   EXPECT_TRUE(model.dynamic);

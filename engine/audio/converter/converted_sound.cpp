@@ -21,10 +21,10 @@ constexpr int kReserveMs = 20;
 // How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
 // time for all later blocks. With frames shorter than this there would be many gaps before it has enough.
 //
-// Say that frames last 2 ms and blocks 20, and that the model takes 3 ms for the first block, 5 for the
-// second and 7 for the third. These frames get nothing (-) or sound of the block with that number:
+// Say that frames last 2 ms and blocks 20, and that the model takes 5 ms for the first block, 7 for the
+// second and 9 for the third. These frames get nothing (-) or sound of the block with that number:
 //
-//   frame at                 20 22 24 26 28 30 ... 44 46 ... 50 ... 66 68 70 ms
+//   frame at (from 0 on)     20 22 24 26 28 30 ... 44 46 ... 50 ... 66 68 70 ms
 //   with gaps of any length   -  -  1  1  1  1      -  2      2      -  3  3
 //   with this one             -  -  -  -  -  1      1  1      2      2  2  3
 constexpr int kShortestGapMs = 10;

@@ -139,7 +139,8 @@ void ConverterEngine::RemoteSynthesis(const ModelLoadConfig& config) {
 
 void ConverterEngine::EndRemoteSynthesis() {
   Log().info("ConverterEngine::EndRemoteSynthesis");
-  RemoteSynthesis(ModelLoadConfig::ForLanguageTranslation(Direction(), buffer_ms_, false, {}));
+  RemoteSynthesis(
+      ModelLoadConfig::ForLanguageTranslation(Direction(), buffer_ms_, /*synth_enabled=*/false, {}));
 }
 
 void ConverterEngine::EnableSynthesis(bool enabled) {

@@ -91,7 +91,7 @@ void AudioDevices::UpdateSpeakerMuteAllowed(bool allowed) {
 }
 
 void AudioDevices::HandleDeactivation() {
-  ConfigureDefaultDevices(false, false);
+  ConfigureDefaultDevices(/*microphone=*/false, /*speaker=*/false);
   DeinitializeVirtualDevice(DeviceType::Microphone);
   DeinitializeVirtualDevice(DeviceType::Speaker);
 }

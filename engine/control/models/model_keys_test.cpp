@@ -44,8 +44,9 @@ TEST(ModelKeys, ResolvesModesByVoiceAndDevice) {
   };
   for (const auto& [type, mode, side, voice, device, key] : cases) {
     const char *const outbound = IsMic(side) ? mode : "other", *const inbound = IsMic(side) ? "other" : mode;
-    bench->model_keys().SetAtParams(outbound, inbound, true, true);
-    bench->model_keys().SetSeParams(outbound, inbound, true);
+    bench->model_keys().SetAtParams(outbound, inbound, /*outgoing_at_ability=*/true,
+                                    /*incoming_at_ability=*/true);
+    bench->model_keys().SetSeParams(outbound, inbound, /*incoming_se_ability=*/true);
     EXPECT_EQ(bench->model_keys().ResolveModelKey(type, side, voice, device), key) << mode;
   }
 }

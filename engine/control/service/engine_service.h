@@ -1,5 +1,6 @@
 // The engine's control: it owns the parts that steer the two directions of a call, wires them, and hands them
-// out.
+// out. These directions are the SDK's own devices, which hosts can't reach on Linux: no engine ever starts there.
+// The service still keeps the catalogue, follows the group's choice of models and starts speech intelligence.
 //
 //   EngineService engine(dispatcher, callbacks);
 //   engine.Initialize(DeviceType::Microphone, params, logs_dir);  // the catalogue, and this engine
@@ -14,9 +15,6 @@
 // All of it lives on the SDK thread, which runs the dispatcher, and takes no lock. It may be made and
 // initialised before that thread runs. It is destroyed after the dispatcher has stopped, because it leaves
 // functions there.
-//
-// On a platform without sound devices no engine ever starts. The service still keeps the catalogue, follows
-// the group's choice of models and starts speech intelligence.
 #pragma once
 
 #include <memory>

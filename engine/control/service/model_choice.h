@@ -4,11 +4,13 @@
 // is selected in the catalogue as soon as its file is there. A direction that runs its product reloads it at
 // once when it is idle, and else when its call has ended.
 //
-// The host hears of each model that the group chooses, and of each that a direction has loaded. A file that
-// has been downloaded, or whose reload waits already, is left to that reload. But without a request a
-// direction never loads, as on every platform without devices: there such a file is reported at once, and
-// only once. The microphone's accent translation is reported even while another product runs there, which may
-// do so only for want of this model. IsNews() follows this rule.
+// The host hears of each model that the group chooses, once while its file is awaited, and of each that a
+// direction has loaded. A file that has been downloaded, or whose reload waits already, is left to that reload.
+// But without a request a direction never loads, as on every platform without devices: there such a file is
+// reported at once, and only once. The microphone's accent translation is reported even while another product
+// runs there, which may do so only for want of this model. IsNews() follows this rule.
+//
+// One more report comes at a call's end: the agent's accent can't be translated before a download has ended.
 //
 // It is used on the SDK thread.
 #pragma once

@@ -59,7 +59,7 @@ RawAudioQsiProcessor::RawAudioQsiProcessor(const InitParamsBase& params, const A
 void RawAudioQsiProcessor::LoadModels(const InitParamsBase& params) {
   const std::string models_dir = OrHere(params.models_dir);
   ModelDiscovery catalogue(models_dir);
-  catalogue.FetchModels(false);
+  catalogue.FetchModels(/*include_dynamic=*/false);
   controller_.Initialize(QsiRuntimeConfig(OrHere(params.storage_dir), std::nullopt)
                              .WithModelPaths(PathOf(ModelType::STT, catalogue),
                                              PathOf(ModelType::PII, catalogue), std::nullopt));

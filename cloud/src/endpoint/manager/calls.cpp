@@ -23,7 +23,7 @@ Result StateManager::handle_call_track_event(std::string_view report) {
   }
   if (!*change) return {};
   Result told = update_state(to_update(**change));
-  if ((*change)->is_complete) drain_active_call((*change)->call_id, false);
+  if ((*change)->is_complete) drain_active_call((*change)->call_id, /*synchronous=*/false);
   return told;
 }
 

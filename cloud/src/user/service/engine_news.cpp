@@ -35,7 +35,7 @@ void UserService::publish_transcripts(const std::string& json, const std::stop_t
 }
 
 void UserService::notify_qsi_drain(const std::string& call_id, const std::stop_token&) {
-  if (active_ == PortalVersion::Current) state_manager_.drain_active_call(call_id, false);
+  if (active_ == PortalVersion::Current) state_manager_.drain_active_call(call_id, /*synchronous=*/false);
 }
 
 // ---- The end
@@ -55,7 +55,7 @@ void UserService::log_endpoint_out() {
   if (!state_manager_.get_logged_in_status()) return;
   const auto updated = state_manager_.update_state_synchronously(endpoint::LoggedInStatusChanged{false});
   if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
-  state_manager_.finalize_active_call(true);
+  state_manager_.finalize_active_call(/*synchronous=*/true);
   state_manager_.stop_background_workers();
 }
 

@@ -26,7 +26,7 @@ UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
     return fail({UserError::UnknownError, "No user context available"});
   }
 
-  state_manager_.finalize_active_call(false);
+  state_manager_.finalize_active_call(/*synchronous=*/false);
   notify_portal_auth();
   if (credential) end_identity_session(*credential, stop);
   reset_state();

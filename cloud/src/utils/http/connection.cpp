@@ -298,7 +298,7 @@ Expected<Reply, HttpClientError> Connection::outcome(const Exchange& exchange, C
   if (result == CURLE_OK) {
     reply.body = reply_text(intake->body(), exchange.text(CURLINFO_CONTENT_TYPE));
     reply.redirect_to = exchange.text(CURLINFO_REDIRECT_URL);
-  } else if (is_success(reply.status)) {
+  } else if (is_success(reply.status)) {  // a refusal counts without its body
     return error(result == CURLE_OPERATION_TIMEDOUT ? Failure::Timeout : Failure::Other,
                  fmt::format("error decoding response body for url ({})", url));
   }

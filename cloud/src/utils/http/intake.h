@@ -25,7 +25,7 @@ class Intake {
   // Called once, then for each part of the body. False ends the exchange with an error.
   virtual bool begin(const Head&) { return true; }
   virtual bool take(std::string_view data) = 0;
-  // Whether the reply counts, whatever becomes of the rest.
+  // Whether what was kept is all that is wanted, whatever becomes of the rest.
   virtual bool is_settled() const { return false; }
   // Whether the rest isn't worth waiting for. Only a reply that is settled ever has enough.
   virtual bool has_enough() const { return false; }
