@@ -209,7 +209,7 @@ TEST_F(SqliteStore, DeletesARowThatDoesNotMatchItsIndex) {
     std::size_t place = bytes.find(id);
     if (damaged == 1) place = bytes.find(id, place + 1);
     ASSERT_NE(place, bytes.npos);
-    file.seekp(place).put(id[0] == 'a' ? 'b' : 'a');
+    file.seekp(static_cast<std::streamoff>(place)).put(id[0] == 'a' ? 'b' : 'a');
     file.close();
 
     store = open_table();

@@ -54,7 +54,7 @@ EventStore::Result EventStore::open(Table table) {
 EventStore::Result EventStore::store(const StoredTelemetryEvent& event) {
   const std::lock_guard lock(mutex_);
   if (on_disk_) {
-    const Result stored = on_disk_->storage().store_event(event);
+    Result stored = on_disk_->storage().store_event(event);
     if (stored) return stored;
     log.warn("The database refuses an event, which waits in memory: {}", stored.error().text());
   }

@@ -109,7 +109,7 @@ Result Attempt::complete_partial_file() {
 }
 
 Result Attempt::fetch_rest() {
-  const Result streamed = stream_to_file();
+  Result streamed = stream_to_file();
   // A range is refused when the file is complete already, or too long. Only a check can tell which.
   const bool may_be_complete = task_.check && resumes_ && is_status(streamed, kRangeNotSatisfiable);
   if (!streamed && !may_be_complete) return streamed;
