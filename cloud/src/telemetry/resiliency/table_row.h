@@ -3,7 +3,7 @@
 //   id               a UUID
 //   event_json       {"event":...,"tags":{...}}, scrambled (encryption/xor_encryption.h); "tags" may be absent
 //   status           "Pending" or "RateLimited"
-//   retry_count      the attempts that failed
+//   retry_count      the attempts that failed, but for a row that waits: see service/resiliency_manager.cpp
 //   created_at       "2025-06-15T08:00:00.250+00:00". All times have this form, so their texts sort as they do.
 //   last_attempt_at  a time or NULL
 //   retry_after      likewise

@@ -28,6 +28,12 @@ std::uint64_t wait_after(std::uint32_t failures) {
   return std::min(kFirstWait << doublings, kLongestWait);
 }
 
+// Whether the row has waited by itself, perhaps since an earlier run. Its count tells that: it begins with kMostAnswers
+// then, whatever outage came before, and stays below while only a rate limit makes the row wait.
+bool is_put_aside(const StoredTelemetryEvent& row) {
+  return row.status == EventStatus::RateLimited && row.retry_count >= kMostAnswers;
+}
+
 }  // namespace
 
 ResiliencyManager::ResiliencyManager(std::unique_ptr<ResiliencyStorage> storage, const tasks::Clock& clock,
@@ -119,8 +125,10 @@ Expected<bool, ResiliencyError> ResiliencyManager::handle_stored_event_failure(S
   const bool waits_by_itself = !failure.rate_limit_delay && is_at_fault(row, failure);
   if (failure.rate_limit_delay) {
     pass_log.info("Event {} rate limited, retry after {} seconds", row.id, *failure.rate_limit_delay);
+    if (!is_put_aside(row)) row.retry_count = std::min(row.retry_count, kMostAnswers - 2);
     row.mark_rate_limited(*failure.rate_limit_delay, now);
   } else if (waits_by_itself) {
+    if (!is_put_aside(row)) row.retry_count = kMostAnswers - 1;
     const std::uint64_t wait = wait_after(row.retry_count + 1);
     pass_log.info("Event {} has failed too often, retry after {} seconds", row.id, wait);
     row.mark_rate_limited(wait, now);
@@ -136,10 +144,9 @@ Expected<bool, ResiliencyError> ResiliencyManager::handle_stored_event_failure(S
   return storage_->delete_event(row.id).map(goes_on);
 }
 
-// A row that comes back from a wait was at fault before, perhaps in an earlier run.
 bool ResiliencyManager::is_at_fault(const StoredTelemetryEvent& row, const SendFailure& failure) {
   if (failure.kind != SendFailure::Failed) return false;
-  if (row.status == EventStatus::RateLimited && row.retry_count >= kMostAnswers) return true;
+  if (is_put_aside(row)) return true;
   if (std::exchange(failing_id_, row.id) != row.id) answers_ = 0;
   return ++answers_ >= kMostAnswers;
 }

@@ -87,6 +87,27 @@ TEST(Pass, LetsOthersOvertakeAnEventThatIsNeverAccepted) {
   EXPECT_THAT(p.rows(), ElementsAre("RateLimited 6"));
 }
 
+// What came before the three answers tells nothing of the event.
+TEST(Pass, PutsAnEventAsideForTenSecondsFirst) {
+  for (const int former_status : {0, 429}) {
+    Producer p;
+    p.store({"bad"});
+    int tries = 0;
+    p.server.on("POST *", [&](const loopback::Request&) {
+      return Reply{.status = ++tries <= 12 ? former_status : 500};
+    });
+    p.service.restart_background_worker();
+    for (int pass = 1; pass < 15; ++pass) {
+      ASSERT_TRUE(p.clock.await_sleeper(10s));
+      p.clock.advance(60s);
+    }
+    ASSERT_TRUE(p.clock.await_sleeper(10s));
+    p.clock.advance(10s);
+    ASSERT_TRUE(p.clock.await_sleeper(10s));
+    EXPECT_THAT(p.server.requests(), SizeIs(16)) << former_status;
+  }
+}
+
 TEST(Pass, LetsYoungerEventsOvertakeOneThatIsRateLimited) {
   const std::pair<Reply, std::string> cases[] = {
       {{.status = 429, .body = "retry-after: 30"}, "2025-06-15T00:00:30+00:00"},
