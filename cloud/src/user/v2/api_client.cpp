@@ -37,7 +37,11 @@ constexpr Route kRoutes[] = {
 static_assert(std::size(kRoutes) == static_cast<std::size_t>(V2Endpoint::AppVersionDetails) + 1);
 
 UserError map_v2_http_error(int status) {
-  if (status == 400 || status == 401) return UserError::InvalidCredentials;
+  if (status == 400 || status == 401) {
+    UserError refusal = UserError::InvalidCredentials;
+    refusal.refuses_credential = true;
+    return refusal;
+  }
   if (status == 403) return UserError::UnAuthorized;
   return map_http_to_user_error(status);
 }

@@ -134,16 +134,28 @@ TEST_F(OlderSession, RenewsOnceForAllCallersAndLogsOutWithTheNewToken) {
 TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
   ASSERT_TRUE(log_in());
   clock.set_wall(clock.wall_now() + 24h);
-  server.on(kRenewal, Reply{.status = 503}, Reply{.status = 401});
-  EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), "Server Down");
-  EXPECT_THAT(take_messages(), IsEmpty());
-  EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), "Invalid Credentials");
-  EXPECT_THAT(take_messages(), ElementsAre(HasSubstr("ShouldDeactivate { error: \"Token has expired")));
+  const struct {
+    int status;
+    std::string outcome;
+    std::size_t logouts;
+  } replies[] = {
+      {503, "Server Down", 0},
+      {404, "Invalid Credentials", 0},  // of a gateway
+      {400, "Invalid Credentials", 1},
+      {401, "Invalid Credentials", 1},
+  };
+  for (const auto& [status, outcome, logouts] : replies) {
+    server.on(kRenewal, Reply{.status = status});
+    EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), outcome);
+    const auto messages = take_messages();
+    EXPECT_EQ(messages.size(), logouts) << status;
+    EXPECT_THAT(messages, testing::Each(HasSubstr("ShouldDeactivate { error: \"Token has expired")));
+  }
 
   clock.set_wall(clock.wall_now() + 31 * 24h);
   EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), "Token has expired, re-authentication required");
   EXPECT_THAT(take_messages(), ElementsAre(HasSubstr("ShouldDeactivate { error: \"Token has expired")));
-  EXPECT_EQ(server.requests(kRenewal).size(), 2);
+  EXPECT_EQ(server.requests(kRenewal).size(), std::size(replies));
 }
 
 // ---- Preferences

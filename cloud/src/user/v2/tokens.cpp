@@ -32,9 +32,8 @@ UserV2::Result UserV2::refresh_access_token() {
   const auto reply = renew_tokens(*credential);
   if (!reply) {
     const UserError& error = reply.error();
-    const bool is_refused =
-        error.kind == UserError::TokenExpired || error.kind == UserError::InvalidCredentials;
-    if (is_refused && is_activated()) request_deactivation(UserError::TokenExpired, "TokenExpired");
+    const bool is_void = error.kind == UserError::TokenExpired || error.refuses_credential;
+    if (is_void && is_activated()) request_deactivation(UserError::TokenExpired, "TokenExpired");
     return fail(error);
   }
   log.info("User ReActivate resp {}", json::debug(*reply));
