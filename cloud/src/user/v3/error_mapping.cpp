@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "utils/json/json.h"
+#include "utils/text/http_status.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
@@ -96,6 +97,16 @@ UserError meaning_of(const ErrorResponse& response, int status, const http::Word
   return quoting(known->meaning, "", tells_more ? response.message : "", request);
 }
 
+// Apart from two statuses, a refusal is the service's own only when the body gives a reason. A gateway that answers in its
+// place gives none, or repeats the status.
+bool refuses_credential(const http::HttpClientError& error) {
+  if (error.status == 400 || error.status == 401) return true;
+  if (error.status == 429 || error.status >= 500) return false;
+  if (json::read<ErrorResponse>(error.detail)) return true;
+  const auto response = json::read<OAuth2ErrorResponse>(error.detail);
+  return response && response->error != text::reason_phrase(error.status);
+}
+
 }  // namespace
 
 UserError map_v3_http_error(int status, const std::string& body, const http::Words& request) {
@@ -109,7 +120,9 @@ UserError map_v3_http_error(int status, const std::string& body, const http::Wor
 
 UserError map_to_user_error(const http::HttpClientError& error) {
   if (error.kind == http::HttpClientError::Kind::HttpError) {
-    return map_v3_http_error(error.status, error.detail, error.request_words);
+    UserError refusal = map_v3_http_error(error.status, error.detail, error.request_words);
+    refusal.refuses_credential = refuses_credential(error);
+    return refusal;
   }
   if (error.is_unreachable()) return UserError::ServerUnreachable;
   return {UserError::UnknownError, error.text()};

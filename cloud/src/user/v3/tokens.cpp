@@ -116,17 +116,17 @@ Expected<IssuedTokens, UserError> UserV3::oauth2_token_refresh(const std::string
   return reply;
 }
 
-// Another login with the key that is kept in memory. When it fails, the user has to log in again. But an
-// outage judges neither the key nor the session.
+// Another login with the key that is kept in memory. When the key is refused, the user has to log in again. Whatever else
+// goes wrong may pass, and keeps its own error.
 Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::string& api_key) const {
-  const auto login_required = [](const UserError& error) {
-    const bool is_outage = error.kind == UserError::ServerDown || error.kind == UserError::ServerUnreachable;
-    return is_outage ? error : UserError(UserError::AuthenticationRequired, error.text());
+  const auto login_required = [](const UserError& refusal) {
+    return fail({UserError::AuthenticationRequired, refusal.text()});
   };
-  if (api_key.empty()) return fail(login_required(UserError::EmptyCredentials));
+  if (api_key.empty()) return login_required(UserError::EmptyCredentials);
   auto reply = request_identity<ApiKeyLoginResponse>(IdentityEndpoint::ApiKeyLogin,
                                                      ApiKeyLoginRequest{api_key}, runtime_.shutdown_token());
-  if (!reply) return fail(login_required(reply.error()));
+  if (!reply && reply.error().refuses_credential) return login_required(reply.error());
+  if (!reply) return fail(reply.error());
   log.info("API key token refresh succeeded");
   return IssuedTokens{.access_token = std::move(reply->access_token)};
 }

@@ -64,10 +64,21 @@ TEST(AccessToken, NeedsAnotherLoginOnlyWhenTheApiKeyIsRefused) {
   QuietClient client;
   ASSERT_TRUE(client.user.activate_api_key_inner("K", kNeverStops));
   client.clock.advance(1h);
+  const std::string cut = "Request failed: error decoding response body for url (" +
+                          client.server.url("/oauth2/api-key/login") + ")";
+  const UserError unexplained(UserError::UnknownError, "Unrecognized OAuth2 error: ");
   const std::pair<Reply, UserError> cases[] = {
       {{.status = 503}, UserError::ServerDown},
       {{.status = 503, .body = R"({"status":503,"error":"Service Unavailable"})"}, UserError::ServerDown},
       {{.status = 0}, UserError::ServerUnreachable},
+      {{.body = "{}", .cut_after = 1}, {UserError::UnknownError, cut}},
+      {{.status = 429}, {UserError::UnknownError, "Too Many Requests"}},
+      {{.status = 404}, UserError::InvalidCredentials},
+      {{.status = 404, .body = R"({"status":404,"error":"Not Found"})"}, unexplained},
+      {{.status = 404, .body = R"({"statusCode":404,"errorCode":"NOT_FOUND","message":""})"},
+       {UserError::AuthenticationRequired, "Invalid Credentials"}},
+      {{.status = 403, .body = R"({"error":"access_denied"})"},
+       {UserError::AuthenticationRequired, unexplained.text()}},
       {{.status = 401}, {UserError::AuthenticationRequired, UserError(UserError::SessionExpired).text()}},
   };
   for (const auto& [reply, error] : cases) {
