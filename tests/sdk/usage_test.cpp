@@ -87,6 +87,20 @@ TEST(Usage, IsBilledWhileTheDatabaseIsLocked) {
   EXPECT_THAT(Billed(host.server.requests(kUsage)), ElementsAre(Pair("A", 3), Pair("B", 2)));
 }
 
+// Another program takes the database at the last moment, and keeps it.
+TEST(Usage, IsBilledWhenTheDatabaseIsLockedJustBeforeTheEnd) {
+  Host host;
+  auto sdk = host.CreateSdk();
+  LogIn(host, *sdk, "A");
+  const auto processor = sdk->CreateAudioProcessor(Host::LocalProcessor());
+  ASSERT_TRUE(processor);
+  Push(*processor, 3);
+  const auto database = talvo_sdk::storage::SqliteStorage::open(host.directory.path()).value();
+  ASSERT_TRUE(database->execute_raw("BEGIN EXCLUSIVE"));
+  sdk.reset();
+  EXPECT_THAT(Billed(host.server.requests(kUsage)), ElementsAre(Pair("A", 3)));
+}
+
 TEST(Usage, OutlastsAnEndWithoutTheEventService) {
   Host host;
   auto sdk = host.CreateSdk();

@@ -16,6 +16,7 @@
 #include "support/fake_user_service.h"
 #include "support/log_of.h"
 #include "support/manual_clock.h"
+#include "support/temporary_directory.h"
 #include "telemetry/service/telemetry_service.h"
 #include "utils/http/http_client.h"
 
@@ -386,11 +387,13 @@ TEST(SdkImpl, GivesTheUserServiceTenSecondsToSaveTheSession) {
 
 // A user service whose last act is to send an event, which takes half a second to build.
 struct Reporter final : support::FakeUserService {
-  Reporter(FakeUser& user, telemetry::Delivery& delivery, support::ManualClock& clock, const std::string& url)
+  Reporter(FakeUser& user, telemetry::Delivery& delivery, support::ManualClock& clock, const std::string& url,
+           const telemetry::TelemetryStorageConfig& storage)
       : FakeUserService(user),
         clock(clock),
         service(delivery, std::make_shared<const system_info::SystemInfo>()) {
-    EXPECT_TRUE(service.initialize({.url = url, .timeout_secs = 1h}));
+    EXPECT_TRUE(service.initialize({.url = url, .table_name = "t", .storage = storage, .timeout_secs = 1h}));
+    delivery.await_workers(clock.after(1s));  // the table is open then
   }
 
   void handle_shutdown(const std::stop_token& stop) override {
@@ -402,24 +405,30 @@ struct Reporter final : support::FakeUserService {
   telemetry::TelemetryService service;
 };
 
+// An event that only memory holds would be lost after that, and gets them for itself.
 TEST(SdkImpl, GivesTheLastDeliveries700MillisecondsFromTheStartOfItsEnd) {
-  loopback::Server server;
-  server.on("POST /events", loopback::Reply{.hold = loopback::Gate()});
-  support::ManualClock clock;
-  FakeUser user;
-  std::optional<SdkImpl> sdk;
-  sdk.emplace(
-      types::structs::SdkInitConfig(), services::ServiceTable(),
-      [&](tasks::Runtime&, telemetry::Delivery& delivery, const messaging::Sender&) {
-        return std::make_unique<Reporter>(user, delivery, clock, server.url("/events"));
-      },
-      clock);
-  std::jthread time([&] {
-    server.wait_for("POST /events");
-    EXPECT_TRUE(clock.await_sleeper(200ms));
-    clock.advance(200ms);
-  });
-  sdk.reset();
+  const support::TemporaryDirectory directory;
+  const std::pair<telemetry::TelemetryStorageConfig, std::chrono::milliseconds> cases[] = {
+      {{directory.path()}, 200ms}, {{}, 700ms}};
+  for (const auto& [storage, left] : cases) {
+    loopback::Server server;
+    server.on("POST /events", loopback::Reply{.hold = loopback::Gate()});
+    support::ManualClock clock;
+    FakeUser user;
+    std::optional<SdkImpl> sdk;
+    sdk.emplace(
+        types::structs::SdkInitConfig(), services::ServiceTable(),
+        [&](tasks::Runtime&, telemetry::Delivery& delivery, const messaging::Sender&) {
+          return std::make_unique<Reporter>(user, delivery, clock, server.url("/events"), storage);
+        },
+        clock);
+    std::jthread time([&] {
+      server.wait_for("POST /events");
+      EXPECT_TRUE(clock.await_sleeper(left));
+      clock.advance(left);
+    });
+    sdk.reset();
+  }
 }
 
 TEST(SdkImpl, StartsAndStopsUnderLoad) {

@@ -8,6 +8,16 @@ namespace talvo_sdk::telemetry {
 Delivery::Delivery(services::ServiceTable services, tasks::RuntimeSettings settings)
     : services_(std::move(services)), runtime_(std::move(settings)) {}
 
+void Delivery::note_storing_in_memory() {
+  const std::lock_guard lock(mutex_);
+  last_storing_in_memory_ = clock().now();
+}
+
+tasks::Clock::Time Delivery::last_storing_in_memory() const {
+  const std::lock_guard lock(mutex_);
+  return last_storing_in_memory_;
+}
+
 void Delivery::await_workers(tasks::Clock::Time deadline) {
   std::unique_lock lock(mutex_);
   clock().wait_until(changed_, lock, {}, deadline, [this] { return owing_workers_ == 0; });

@@ -36,6 +36,11 @@ class Delivery {
   void stop_storing() { storing_.request_stop(); }
   std::stop_token storing_token() const { return storing_.get_token(); }
 
+  // When a service last kept an event in memory alone, because the database wasn't to be had. Such an event can't
+  // wait for the next run.
+  void note_storing_in_memory();
+  tasks::Clock::Time last_storing_in_memory() const;
+
   // Waits until each running worker has tried to post all that its service has stored so far, but not beyond the
   // deadline.
   void await_workers(tasks::Clock::Time deadline);
@@ -52,9 +57,10 @@ class Delivery {
   std::stop_source ending_;
   std::stop_source storing_;
 
-  std::mutex mutex_;  // guards the count
+  mutable std::mutex mutex_;  // guards what follows
   std::condition_variable_any changed_;
   int owing_workers_ = 0;  // see worker.h
+  tasks::Clock::Time last_storing_in_memory_;
 
   tasks::Runtime runtime_;
 };

@@ -17,8 +17,8 @@ constexpr std::chrono::minutes kNextTry{1};
 
 }  // namespace
 
-EventStore::EventStore(const Delivery& delivery, std::optional<Table> table,
-                       ResiliencyManager::Settings settings, std::shared_ptr<const TelemetrySender> sender)
+EventStore::EventStore(Delivery& delivery, std::optional<Table> table, ResiliencyManager::Settings settings,
+                       std::shared_ptr<const TelemetrySender> sender)
     : delivery_(delivery),
       next_try_(delivery.clock().now()),
       table_(std::move(table)),
@@ -58,6 +58,7 @@ EventStore::Result EventStore::store(const StoredTelemetryEvent& event) {
     if (stored) return stored;
     log.warn("The database refuses an event, which waits in memory: {}", stored.error().text());
   }
+  delivery_.note_storing_in_memory();
   return memory_.store_event(event);
 }
 

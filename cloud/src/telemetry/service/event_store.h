@@ -30,7 +30,7 @@ class EventStore {
   };
 
   // Touches no disk. Without a table all stays in memory.
-  EventStore(const Delivery& delivery, std::optional<Table> table, ResiliencyManager::Settings settings,
+  EventStore(Delivery& delivery, std::optional<Table> table, ResiliencyManager::Settings settings,
              std::shared_ptr<const TelemetrySender> sender);
   // Writes down what is in memory. What the table doesn't take now is lost.
   ~EventStore();
@@ -57,7 +57,7 @@ class EventStore {
   bool ensure_open();
   std::shared_ptr<ResiliencyManager> on_disk() const;
 
-  const Delivery& delivery_;
+  Delivery& delivery_;
   tasks::Clock::Time next_try_;  // to write down
 
   // Held until a row is written, so that none goes into a table that has just been replaced.
