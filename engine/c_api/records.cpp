@@ -7,7 +7,7 @@
 // A record has the same fields in both languages, but that C counts the elements of a list in a field of its
 // own.
 #define FIELD(name) .name = block(name)
-#define LIST(name) .name = block(name), .name##_count = name.size()
+#define LIST(name) .name = block(name), .name##_count = (name).size()
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wmissing-field-initializers"
 

@@ -27,8 +27,8 @@ void getSessionOptions_OpenVINO(Ort::SessionOptions& options, int threads) {
 
 // The runtime's own would take signals that are for the host.
 OrtCustomThreadHandle StartWorker(void*, OrtThreadWorkerFn work, void* argument) {
-  return reinterpret_cast<OrtCustomThreadHandle>(
-      platform::StartThread("TalvoOnnxTd", [work, argument] { work(argument); }));
+  const pthread_t thread = platform::StartThread("TalvoOnnxTd", [work, argument] { work(argument); });
+  return reinterpret_cast<OrtCustomThreadHandle>(thread);  // NOLINT(performance-no-int-to-ptr)
 }
 
 void JoinWorker(OrtCustomThreadHandle thread) {

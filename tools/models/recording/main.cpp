@@ -49,8 +49,9 @@ std::vector<float> WithoutDelay(std::span<const float> speech, std::span<const f
   for (std::size_t begin = 0; begin + kPiece <= speech.size(); begin += kPiece) {
     const auto rest = converted.subspan(std::min(begin, converted.size()));
     delay = FindDelay(speech.subspan(begin, kPiece), rest, delay);
-    const auto piece = rest.subspan(std::min(delay, rest.size()));
-    result.insert(result.end(), piece.begin(), piece.begin() + std::min(kPiece, piece.size()));
+    const auto late = rest.subspan(std::min(delay, rest.size()));
+    const auto piece = late.first(std::min(kPiece, late.size()));
+    result.insert(result.end(), piece.begin(), piece.end());
   }
   return result;
 }

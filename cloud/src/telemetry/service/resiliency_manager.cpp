@@ -111,7 +111,7 @@ Expected<bool, ResiliencyError> ResiliencyManager::process_event(const Telemetry
     pass_log.debug("Non-retryable HTTP error for event, deleting from storage");
     return delete_and_go_on();
   }
-  const auto goes_on = handle_stored_event_failure(row, failure);
+  auto goes_on = handle_stored_event_failure(row, failure);
   if (goes_on && !*goes_on) {
     pass_log.warn("Stopping event processing due to network/server error to avoid wasting attempts");
   }

@@ -77,8 +77,7 @@ TEST(AccessToken, NeedsAnotherLoginOnlyWhenTheApiKeyIsRefused) {
       {{.status = 404, .body = R"({"status":404,"error":"Not Found"})"}, unexplained},
       {{.status = 404, .body = R"({"statusCode":404,"errorCode":"NOT_FOUND","message":""})"},
        {UserError::AuthenticationRequired, "Invalid Credentials"}},
-      {{.status = 403, .body = R"({"error":"access_denied"})"},
-       {UserError::AuthenticationRequired, unexplained.text()}},
+      {{.status = 403}, {UserError::AuthenticationRequired, UserError(UserError::SessionExists).text()}},
       {{.status = 401}, {UserError::AuthenticationRequired, UserError(UserError::SessionExpired).text()}},
   };
   for (const auto& [reply, error] : cases) {
