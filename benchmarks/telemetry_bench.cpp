@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <sqlite3.h>
 
+#include <chrono>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -59,6 +60,7 @@ void QueueEvent(benchmark::State& state) {
                            .table_name = "t",
                            .client_name = "c",
                            .storage = {directory.path()}}));
+  delivery.await_workers(delivery.clock().after(std::chrono::seconds(5)));  // the worker opens the table
   service.stop_background_worker();
 
   const Backlog bare(2);
