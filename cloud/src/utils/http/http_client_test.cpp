@@ -24,7 +24,9 @@
 #include "support/forked_child.h"
 #include "support/log_of.h"
 #include "support/temporary_directory.h"
+#include "utils/http/connection.h"
 #include "utils/http/sigpipe_guard.h"
+#include "utils/http/tls_guard.h"
 
 namespace talvo_sdk::http {
 namespace {
@@ -459,21 +461,11 @@ TEST(TlsGuard, LetsNoHandshakeOutliveOpenSsl) {
 }
 
 TEST(TlsGuard, DoesNotKeepAForkedChildFromExiting) {
-  const HttpClient client("test", {}, {.connect_timeout = 1h, .timeout = 1h});
-  asio::io_context context;
-  asio::ip::tcp::acceptor silent(context, {asio::ip::address_v4::loopback(), 0});
-  std::stop_source stop;
-  const auto under_way = std::async(std::launch::async, [&] {
-    const std::string url = fmt::format("https://127.0.0.1:{}", silent.local_endpoint().port());
-    return client.request_raw({.method = "POST", .url = url}, "{}", stop.get_token());
-  });
-  asio::ip::tcp::socket handshake = silent.accept();
-  handshake.wait(handshake.wait_read);
-
+  start_libcurl();
+  const TlsGuard of_a_transfer(true);
   const auto begin = std::chrono::steady_clock::now();
   EXPECT_EXIT(support::exit_child(0), testing::ExitedWithCode(0), "");
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
-  stop.request_stop();
 }
 
 TEST(SigpipeGuard, LeavesNoSignalBehind) {
