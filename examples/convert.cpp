@@ -44,8 +44,8 @@ std::unique_ptr<talvo::IAudioProcessor> CreateNoiseCancellation(talvo::ITalvoSdk
   return sdk.CreateAudioProcessor(attributes);
 }
 
-// A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place. After the last
-// input silence brings out the rest.
+// A call has a steady pace, and the SDK counts on it. Here a clock takes the microphone's place. After the
+// last input silence brings out the rest.
 void Convert(talvo::IAudioProcessor& processor, std::istream& microphone, std::ostream& line) {
   auto next = std::chrono::steady_clock::now();
   std::size_t awaited = 0;  // samples

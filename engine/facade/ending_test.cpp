@@ -1,4 +1,5 @@
-// What a forked child makes of the parent's ends. Those that callbacks bring about are tested with the SDK itself.
+// What a forked child makes of the parent's ends. Those that callbacks bring about are tested with the SDK
+// itself.
 #include "facade/ending.h"
 
 #include <gtest/gtest.h>

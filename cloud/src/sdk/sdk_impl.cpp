@@ -18,11 +18,11 @@ namespace {
 using messaging::Messages;
 using namespace std::chrono_literals;
 
-// For storing what must outlive the SDK. It takes that long only on a slow disk, or when another program keeps
-// the database locked.
+// For storing what must outlive the SDK. It takes that long only on a slow disk, or when another program
+// keeps the database locked.
 constexpr auto kLongestShutdown = 10s;
-// For the last deliveries, from the same moment on. So the SDK ends within a second, whatever the servers do. An event that
-// only memory holds has no other chance, and gets that long from its storing on.
+// For the last deliveries, from the same moment on. So the SDK ends within a second, whatever the servers do.
+// An event that only memory holds has no other chance, and gets that long from its storing on.
 constexpr auto kLongestDelivery = 700ms;
 
 // The loss of any other message must end no wait: the caller would go on while its own request still runs.

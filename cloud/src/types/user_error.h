@@ -72,8 +72,8 @@ struct UserError {
   std::string detail;
   // Where a service's words repeat the request, `detail` is masked. This is what the service said.
   std::optional<std::string> unmasked_detail;
-  // Whether the service has judged the token or the key of the request, and refuses it. Neither an outage does, nor a
-  // gateway that answers in the service's place.
+  // Whether the service has judged the token or the key of the request, and refuses it. Neither an outage
+  // does, nor a gateway that answers in the service's place.
   bool refuses_credential = false;
 };
 

@@ -1,6 +1,7 @@
 // The engine's control: it owns the parts that steer the two directions of a call, wires them, and hands them
-// out. These directions are the SDK's own devices, which hosts can't reach on Linux: no engine ever starts there.
-// The service still keeps the catalogue, follows the group's choice of models and starts speech intelligence.
+// out. These directions are the SDK's own devices, which hosts can't reach on Linux: no engine ever starts
+// there. The service still keeps the catalogue, follows the group's choice of models and starts speech
+// intelligence.
 //
 //   EngineService engine(dispatcher, callbacks);
 //   engine.Initialize(DeviceType::Microphone, params, logs_dir);  // the catalogue, and this engine

@@ -5,10 +5,10 @@
 // once when it is idle, and else when its call has ended.
 //
 // The host hears of each model that the group chooses, once while its file is awaited, and of each that a
-// direction has loaded. A file that has been downloaded, or whose reload waits already, is left to that reload.
-// But without a request a direction never loads, as on every platform without devices: there such a file is
-// reported at once, and only once. The microphone's accent translation is reported even while another product
-// runs there, which may do so only for want of this model. IsNews() follows this rule.
+// direction has loaded. A file that has been downloaded, or whose reload waits already, is left to that
+// reload. But without a request a direction never loads, as on every platform without devices: there such a
+// file is reported at once, and only once. The microphone's accent translation is reported even while another
+// product runs there, which may do so only for want of this model. IsNews() follows this rule.
 //
 // One more report comes at a call's end: the agent's accent can't be translated before a download has ended.
 //

@@ -6,8 +6,8 @@
 //   ...                         // the producers store their last events; the workers go on
 //   delivery.finish(deadline);  // what hasn't left by then stays stored for the next run
 //
-// The workers have a runtime of their own, so that the stop of the SDK's runtime neither cuts off their requests
-// nor refuses a new one. The Delivery outlives its services. Any thread may use it.
+// The workers have a runtime of their own, so that the stop of the SDK's runtime neither cuts off their
+// requests nor refuses a new one. The Delivery outlives its services. Any thread may use it.
 #pragma once
 
 #include <condition_variable>
@@ -36,17 +36,17 @@ class Delivery {
   void stop_storing() { storing_.request_stop(); }
   std::stop_token storing_token() const { return storing_.get_token(); }
 
-  // When a service last kept an event in memory alone, because the database wasn't to be had. Such an event can't
-  // wait for the next run.
+  // When a service last kept an event in memory alone, because the database wasn't to be had. Such an event
+  // can't wait for the next run.
   void note_storing_in_memory();
   tasks::Clock::Time last_storing_in_memory() const;
 
-  // Waits until each running worker has tried to post all that its service has stored so far, but not beyond the
-  // deadline.
+  // Waits until each running worker has tried to post all that its service has stored so far, but not beyond
+  // the deadline.
   void await_workers(tasks::Clock::Time deadline);
 
-  // Waits in that way, then cuts off all requests and joins the workers. Nothing is stored afterwards, but for what a
-  // service still has in memory when it is destroyed.
+  // Waits in that way, then cuts off all requests and joins the workers. Nothing is stored afterwards, but
+  // for what a service still has in memory when it is destroyed.
   void finish(tasks::Clock::Time deadline);
 
  private:

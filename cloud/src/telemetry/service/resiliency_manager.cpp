@@ -28,8 +28,8 @@ std::uint64_t wait_after(std::uint32_t failures) {
   return std::min(kFirstWait << doublings, kLongestWait);
 }
 
-// Whether the row has waited by itself, perhaps since an earlier run. Its count tells that: it begins with kMostAnswers
-// then, whatever outage came before, and stays below while only a rate limit makes the row wait.
+// Whether the row has waited by itself, perhaps since an earlier run. Its count tells that: it begins with
+// kMostAnswers then, whatever outage came before, and stays below while only a rate limit makes the row wait.
 bool is_put_aside(const StoredTelemetryEvent& row) {
   return row.status == EventStatus::RateLimited && row.retry_count >= kMostAnswers;
 }

@@ -97,8 +97,8 @@ UserError meaning_of(const ErrorResponse& response, int status, const http::Word
   return quoting(known->meaning, "", tells_more ? response.message : "", request);
 }
 
-// Apart from three statuses, a refusal is the service's own only when the body gives a reason. A gateway that answers in
-// its place gives none, or repeats the status.
+// Apart from three statuses, a refusal is the service's own only when the body gives a reason. A gateway that
+// answers in its place gives none, or repeats the status.
 bool refuses_credential(const http::HttpClientError& error) {
   if (error.status == 400 || error.status == 401 || error.status == 403) return true;
   if (error.status == 429 || error.status >= 500) return false;

@@ -116,8 +116,8 @@ Expected<IssuedTokens, UserError> UserV3::oauth2_token_refresh(const std::string
   return reply;
 }
 
-// Another login with the key that is kept in memory. When the key is refused, the user has to log in again. Whatever else
-// goes wrong may pass, and keeps its own error.
+// Another login with the key that is kept in memory. When the key is refused, the user has to log in again.
+// Whatever else goes wrong may pass, and keeps its own error.
 Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::string& api_key) const {
   const auto login_required = [](const UserError& refusal) {
     return fail({UserError::AuthenticationRequired, refusal.text()});
