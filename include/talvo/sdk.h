@@ -104,8 +104,8 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   virtual void AutoActivateUserAsync(bool force) = 0;
   virtual ActivationEventData AutoActivateUser(bool force) = 0;
 
-  // An event of the application, as JSON. While a user is logged in, these types have an effect; an older
-  // account knows neither 7 nor 12:
+  // An event of the application, as JSON. While a user is logged in, these types have an effect, but 7, 12 and
+  // 16 have none for an older account:
   //    2      who the user of an older account is, which later events then tell:
   //           {"data":{"talvoId":"acme.ann","workspaceKey":"w1","teamId":"7"}}
   //    6, 8   the screen is locked, unlocked: pauses the reports of usage and loses none; the text is free
