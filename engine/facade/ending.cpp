@@ -19,20 +19,18 @@ namespace {
 
 std::mutex mutex;  // guards the pointee
 
-std::shared_future<void> NothingToEnd() {
-  return std::async(std::launch::deferred, [] {});
-}
-
-// Ready when all that was handed over has ended. Never destroyed: hosts may keep an SDK until the very end.
+// Ready when all that was handed over has ended; without a state when there was nothing. Never destroyed: hosts
+// may keep an SDK until the very end.
 std::shared_future<void>& Ends() {
-  static auto& ends = *new std::shared_future<void>(NothingToEnd());
+  static auto& ends = *new std::shared_future<void>;
   return ends;
 }
 
-// In a forked child no thread ends what the parent's callbacks have let go of.
+// In a forked child no thread ends what the parent's callbacks have let go of. This may ask for no memory, since
+// another thread of the parent may have been at it.
 void ForgetEnds() {
   new (&mutex) std::mutex;
-  new (&Ends()) std::shared_future<void>(NothingToEnd());
+  new (&Ends()) std::shared_future<void>;
 }
 
 std::shared_future<void> CurrentEnds() {
@@ -43,11 +41,8 @@ std::shared_future<void> CurrentEnds() {
 // A host may end its program inside a callback. Then an SDK can't end, for it waits for that callback, and
 // does no harm either; but a processor would meet the remains of libraries that are gone.
 void AwaitEndsAtExit() {
-  if (CallbackScope::Active()) {
-    CurrentEnds().wait_for(std::chrono::seconds(1));
-  } else {
-    AwaitEnds();
-  }
+  if (!CallbackScope::Active()) return AwaitEnds();
+  if (const auto ends = CurrentEnds(); ends.valid()) ends.wait_for(std::chrono::seconds(1));
 }
 
 }  // namespace
@@ -61,7 +56,7 @@ void EndAfterCallback(std::function<void()> end) {
     Ends() = std::async(std::launch::async, [previous = Ends(), end = std::move(end)]() mutable {
                const CallbackScope not_to_be_waited_for;
                SetCurrentThreadName("TalvoEndTd");
-               previous.wait();
+               if (previous.valid()) previous.wait();
                previous = {};
                end();
                end = nullptr;
@@ -74,7 +69,8 @@ void EndAfterCallback(std::function<void()> end) {
 }
 
 void AwaitEnds() {
-  if (!CallbackScope::Active()) CurrentEnds().wait();
+  if (CallbackScope::Active()) return;
+  if (const auto ends = CurrentEnds(); ends.valid()) ends.wait();
 }
 
 }  // namespace talvo

@@ -22,8 +22,8 @@ namespace {
 
 using Failure = HttpClientError::Failure;
 
-// The server's silence, and a reply that isn't worth its rest, are noticed that late.
-constexpr int kLongestPoll = 500;  // milliseconds
+// The server's silence, a reply that isn't worth its rest, and the exit of the process are noticed that late.
+constexpr int kLongestPoll = 100;  // milliseconds
 
 // Programs that the host starts don't inherit it. The two sockets by which libcurl wakes itself they do: it gives no way
 // to mark those, and they lead nowhere.
@@ -220,7 +220,7 @@ Connection::Connection(const ConnectionSettings& settings)
 
 Connection::~Connection() {
   const TlsGuard tls(has_used_tls_);
-  if (tls.exiting().stop_requested()) {  // the system closes what is open
+  if (tls.has_to_end()) {  // the system closes what is open
     (void)easy_.release();
     (void)multi_.release();
   }
@@ -260,13 +260,11 @@ Expected<Reply, HttpClientError> Connection::send(const Message& message, Wanted
 CURLcode Connection::transfer(const Exchange& exchange, const std::stop_token& stop) {
   const SigpipeGuard guard;
   const TlsGuard tls(has_used_tls_);
-  const auto wake = [this] { curl_multi_wakeup(multi_.get()); };
-  const std::stop_callback at_stop(stop, wake);
-  const std::stop_callback at_exit(tls.exiting(), wake);
+  const std::stop_callback at_stop(stop, [this] { curl_multi_wakeup(multi_.get()); });
   curl_multi_add_handle(multi_.get(), easy_.get());
   int running = 1;
   bool is_silent = false;
-  while (!stop.stop_requested() && !tls.exiting().stop_requested()) {
+  while (!stop.stop_requested() && !tls.has_to_end()) {
     curl_multi_perform(multi_.get(), &running);
     is_silent = exchange.wanted.kind == Wanted::Stream && exchange.is_silent_for(settings_.timeout);
     const bool has_enough = exchange.intake && exchange.intake->has_enough();

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
-#include <new>
 #include <thread>
 
 namespace talvo_sdk::http {
@@ -20,45 +19,41 @@ using namespace std::chrono_literals;
 constexpr auto kLongestWait = 5s;
 
 std::atomic<int> guards = 0;
-
-// Never destroyed, since it is asked after the exit handler too.
-std::stop_source& exit_source() {
-  static auto& source = *new std::stop_source;
-  return source;
-}
+std::atomic<bool> exiting = false;
 
 void end_transfers() {
-  exit_source().request_stop();
+  exiting = true;
   const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
   while (guards > 0 && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
 }
 
-// A child process has none of the threads whose transfers were counted, and would wake them in vain.
+// A child process has none of the threads whose transfers were counted.
 void forget_transfers() {
   guards = 0;
-  new (&exit_source()) std::stop_source;
 }
 
 }  // namespace
 
 void TlsGuard::install() {
-  exit_source();  // the handler must need no memory
   std::atexit(end_transfers);
   pthread_atfork(nullptr, nullptr, forget_transfers);
 }
 
 TlsGuard::TlsGuard(bool is_needed) : is_needed_(is_needed) {
   if (!is_needed) return;
-  exiting_ = exit_source().get_token();
-  ++guards;
-  is_in_time_ = !exiting_.stop_requested();
+  ++guards;  // before the look at `exiting`, or the handler could miss it
+  is_in_time_ = !exiting;
 }
 
 // What OpenSSL keeps for a thread is freed when the thread ends. That could be beside its exit handler, or after it.
 TlsGuard::~TlsGuard() {
   if (!is_needed_) return;
-  if (is_in_time_ && exiting_.stop_requested()) OPENSSL_thread_stop();
+  if (is_in_time_ && exiting) OPENSSL_thread_stop();
   --guards;
+}
+
+bool TlsGuard::has_to_end() const {
+  return is_needed_ && exiting;
 }
 
 }  // namespace talvo_sdk::http

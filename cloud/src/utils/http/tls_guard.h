@@ -5,8 +5,6 @@
 // transfers under TLS, and none begins afterwards.
 #pragma once
 
-#include <stop_token>
-
 namespace talvo_sdk::http {
 
 class TlsGuard {
@@ -20,13 +18,13 @@ class TlsGuard {
   TlsGuard(const TlsGuard&) = delete;
   TlsGuard& operator=(const TlsGuard&) = delete;
 
-  // Fires when the process exits. If it has fired before the guard was made, OpenSSL may be gone already.
-  const std::stop_token& exiting() const { return exiting_; }
+  // Whether a guard that is needed has to end, since the process exits. If it had to from the beginning,
+  // OpenSSL may be gone already.
+  bool has_to_end() const;
 
  private:
   const bool is_needed_;
   bool is_in_time_ = false;  // the exit waits for it
-  std::stop_token exiting_;
 };
 
 }  // namespace talvo_sdk::http
