@@ -408,9 +408,11 @@ struct Reporter final : support::FakeUserService {
 // An event that only memory holds would be lost after that, and gets them for itself.
 TEST(SdkImpl, GivesTheLastDeliveries700MillisecondsFromTheStartOfItsEnd) {
   const support::TemporaryDirectory directory;
-  const std::pair<telemetry::TelemetryStorageConfig, std::chrono::milliseconds> cases[] = {
-      {{directory.path()}, 200ms}, {{}, 700ms}};
-  for (const auto& [storage, left] : cases) {
+  const struct {
+    telemetry::TelemetryStorageConfig storage;
+    std::chrono::milliseconds left;
+  } cases[] = {{{directory.path()}, 200ms}, {{}, 700ms}};
+  for (const auto& example : cases) {
     loopback::Server server;
     server.on("POST /events", loopback::Reply{.hold = loopback::Gate()});
     support::ManualClock clock;
@@ -419,13 +421,13 @@ TEST(SdkImpl, GivesTheLastDeliveries700MillisecondsFromTheStartOfItsEnd) {
     sdk.emplace(
         types::structs::SdkInitConfig(), services::ServiceTable(),
         [&](tasks::Runtime&, telemetry::Delivery& delivery, const messaging::Sender&) {
-          return std::make_unique<Reporter>(user, delivery, clock, server.url("/events"), storage);
+          return std::make_unique<Reporter>(user, delivery, clock, server.url("/events"), example.storage);
         },
         clock);
     std::jthread time([&] {
       server.wait_for("POST /events");
-      EXPECT_TRUE(clock.await_sleeper(left));
-      clock.advance(left);
+      EXPECT_TRUE(clock.await_sleeper(example.left));
+      clock.advance(example.left);
     });
     sdk.reset();
   }
