@@ -7,6 +7,7 @@
 #include "utils/json/json.h"
 
 namespace talvo_sdk::user::v3 {
+
 ApiClient::ApiClient(types::enums::Environment environment, services::ServiceTable services,
                      const system_info::SystemInfo& system_info)
     : environment_(environment),

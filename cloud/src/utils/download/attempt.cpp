@@ -1,11 +1,12 @@
 // The steps of an attempt, and what each answer to a request for the rest of a file means.
 #include "utils/download/attempt.h"
-#include "utils/download/log.h"
 
 #include <unistd.h>
 
 #include <charconv>
 #include <optional>
+
+#include "utils/download/log.h"
 
 namespace talvo_sdk::download {
 namespace {

@@ -1,5 +1,6 @@
 // What the log hears of a running download.
 #include "utils/download/progress.h"
+
 #include "utils/download/log.h"
 
 namespace talvo_sdk::download {
