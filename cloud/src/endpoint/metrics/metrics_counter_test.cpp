@@ -64,7 +64,6 @@ struct Counter : testing::Test, TestEndpoint {
 
 TEST_F(Counter, ReportsAtItsStartEachPeriodAndBeforeANewPeriod) {
   counter.set_group_settings(settings);
-  settle();  // reports of the same moment keep their order once the table is open
   counter.start();
   counter.start();
   counter.set_interval(60s);

@@ -1,6 +1,7 @@
 // The two ways of an event: into the store, or at once to the server with the store as the fallback.
 #include <fmt/format.h>
 
+#include <chrono>
 #include <utility>
 
 #include "telemetry/service/event_store.h"
@@ -10,6 +11,7 @@
 
 namespace talvo_sdk::telemetry {
 
+using namespace std::chrono_literals;
 using Result = TelemetryTrait::Result;
 
 // ---- Into the store
@@ -35,7 +37,8 @@ Result TelemetryService::send_event(TelemetryEvent event) {
   return {};
 }
 
-// The row gets its time under the lock, so that no older one is written after it has left.
+// The row gets its time under the lock, so that no older one is written after it has left. Rows of the same
+// moment differ by a nanosecond each, and so keep their order on the way from memory to the table.
 Result TelemetryService::store_event_immediately_sync(TelemetryEvent event) {
   const auto current = config();
   if (!current) return not_initialized();
@@ -45,8 +48,10 @@ Result TelemetryService::store_event_immediately_sync(TelemetryEvent event) {
   if (!store_) return initialization_error("No direct storage available for immediate storage");
   if (delivery_.storing_token().stop_requested())
     return initialization_error("The SDK's time to end is over");
+  const tasks::Clock::WallTime now = delivery_.clock().wall_now();
+  since_last_moment_ = std::exchange(last_moment_, now) == now ? since_last_moment_ + 1ns : 0ns;
   const auto row = StoredTelemetryEvent::with_tags(std::move(event), current->client_name, std::move(tags),
-                                                   times::Instant::from(delivery_.clock().wall_now()));
+                                                   times::Instant::from(now + since_last_moment_));
   if (const auto stored = store_->store(row); !stored) {
     return initialization_error("Direct storage error: " + stored.error().text());
   }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -126,6 +127,8 @@ class TelemetryService final : public TelemetryTrait {
   // Held until a row is written, so that none goes into a store that has just been dropped.
   mutable std::mutex storage_mutex_;
   std::shared_ptr<EventStore> store_;
+  tasks::Clock::WallTime last_moment_;  // at which a row was written
+  std::chrono::nanoseconds since_last_moment_{0};
 
   // Held only to copy or to set what follows.
   mutable std::mutex mutex_;
