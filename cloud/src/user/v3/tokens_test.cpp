@@ -59,19 +59,21 @@ TEST(AccessToken, IsRenewedAsTheUserLoggedIn) {
   EXPECT_EQ(client.server.requests(login).back().body, R"({"api_key":"K"})");
 }
 
+// Others renew the token too, and share what comes of it. So each reply has a client of its own.
+UserError failure_of_key_renewal(QuietClient& client, const Reply& reply) {
+  EXPECT_TRUE(client.user.activate_api_key_inner("K", kNeverStops));
+  client.server.on("POST /oauth2/api-key/login", reply);
+  client.clock.advance(1h);
+  return client.user.get_access_token(kNeverStops).error();
+}
+
 // The heartbeat ends the session of a key that is refused, so an outage must not look like that.
 TEST(AccessToken, NeedsAnotherLoginOnlyWhenTheApiKeyIsRefused) {
-  QuietClient client;
-  ASSERT_TRUE(client.user.activate_api_key_inner("K", kNeverStops));
-  client.clock.advance(1h);
-  const std::string cut = "Request failed: error decoding response body for url (" +
-                          client.server.url("/oauth2/api-key/login") + ")";
   const UserError unexplained(UserError::UnknownError, "Unrecognized OAuth2 error: ");
   const std::pair<Reply, UserError> cases[] = {
       {{.status = 503}, UserError::ServerDown},
       {{.status = 503, .body = R"({"status":503,"error":"Service Unavailable"})"}, UserError::ServerDown},
       {{.status = 0}, UserError::ServerUnreachable},
-      {{.body = "{}", .cut_after = 1}, {UserError::UnknownError, cut}},
       {{.status = 429}, {UserError::UnknownError, "Too Many Requests"}},
       {{.status = 404}, UserError::InvalidCredentials},
       {{.status = 404, .body = R"({"status":404,"error":"Not Found"})"}, unexplained},
@@ -81,9 +83,15 @@ TEST(AccessToken, NeedsAnotherLoginOnlyWhenTheApiKeyIsRefused) {
       {{.status = 401}, {UserError::AuthenticationRequired, UserError(UserError::SessionExpired).text()}},
   };
   for (const auto& [reply, error] : cases) {
-    client.server.on("POST /oauth2/api-key/login", reply);
-    EXPECT_EQ(client.user.get_access_token(kNeverStops).error(), error) << reply.status << reply.body;
+    QuietClient client;
+    EXPECT_EQ(failure_of_key_renewal(client, reply), error) << reply.status << reply.body;
   }
+
+  QuietClient client;
+  const std::string cut = "Request failed: error decoding response body for url (" +
+                          client.server.url("/oauth2/api-key/login") + ")";
+  EXPECT_EQ(failure_of_key_renewal(client, {.body = "{}", .cut_after = 1}),
+            UserError(UserError::UnknownError, cut));
 }
 
 // SDKs of one process share the stored credential, but each knows only the API key of its own logins.
