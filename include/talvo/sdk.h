@@ -108,7 +108,9 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   // 16 have none for an older account:
   //    2      who the user of an older account is, which later events then tell:
   //           {"data":{"talvoId":"acme.ann","workspaceKey":"w1","teamId":"7"}}
-  //    6, 8   the screen is locked, unlocked: pauses the reports of usage and loses none; the text is free
+  //    6, 8   the screen is locked, unlocked: pauses the reports of usage, and loses no sound. The durations of
+  //           login and features leave the locked time out, unless it ends with a logout. The text is free, but
+  //           for an older account {"data":{}}
   //    7      a call starts: {"data":{"callId":"c1","startTime":"2025-01-01T10:00:00Z"}}; with "endTime" it ends
   //    9, 11  voice personalisation, frame drops: {"data":{...}}
   //    10     anything else that the service should know: {"data":{"name":"...","properties":{...}}}
