@@ -32,6 +32,8 @@ TEST(CallLines, LoseWhatIsPersonalAndNothingElse) {
        "my card number is [CARD] or [CARD], and the code on the back is [NUMBER]"},
       {"I need to update my card, the number {CREDITCARDNUMBER:is 4111 1111} 1111 1111",
        "I need to update my card, the number [CARD]"},
+      {"my card number is {LASTNAME:4111 1111 1111 1111}, call {FIRSTNAME:+1 (555) 123-4567}",
+       "my card number is [NUMBER], call [NUMBER]"},
       {"it expires {DATE:04/27 4111} 1111 1111 1111, that card", "it expires [CARD], that card"},
       {"the card ending in {CREDITCARDNUMBER:4242}, then {AMOUNT:317}. That's all I have here, and it was "
        "{CREDITCARDNUMBER:42}",

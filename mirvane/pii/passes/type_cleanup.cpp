@@ -18,6 +18,11 @@ void CorrectOrDrop(Entities& entities, Correct correct) {
   entities = std::move(kept);
 }
 
+// Long numbers come in groups, "+1 (555) 123-4567", and among the marks of a sentence.
+bool IsNumber(std::string_view value) {
+  return CountDigits(value) > 0 && value.find_first_not_of("0123456789 -()+.,?!") == std::string_view::npos;
+}
+
 // The section "entity_type_cleanup" at work on one text.
 class TypeCleanup {
  public:
@@ -29,7 +34,7 @@ class TypeCleanup {
     const std::string tag = UpperTag(entity);
     const std::string value = TrimmedText(entity, text_);
     if (cleanup_.name_tags.contains(tag)) {
-      if (IsDigits(value) && std::ssize(value) >= cleanup_.pure_digit_name_to_number_min) {
+      if (IsNumber(value) && CountDigits(value) >= cleanup_.pure_digit_name_to_number_min) {
         entity.tag_ = "NUMBER";
       } else if (IsNoName(value)) {
         return false;
@@ -49,7 +54,7 @@ class TypeCleanup {
 
  private:
   bool IsNoName(std::string_view value) const {
-    if (IsDigits(value)) return std::ssize(value) < cleanup_.drop_pure_digit_name_below;
+    if (IsNumber(value)) return CountDigits(value) < cleanup_.drop_pure_digit_name_below;
     if (cleanup_.drop_name_no_alpha && std::ranges::none_of(value, is_letter)) return true;
     if (cleanup_.drop_name_two_chars_or_less_alpha && value.size() <= 2 && IsLetters(value)) return true;
     if (cleanup_.drop_name_single_repeated_letter && IsOneLetterRepeated(value)) return true;

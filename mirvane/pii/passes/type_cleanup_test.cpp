@@ -8,6 +8,7 @@ TEST(TypeCleanup, DropsWhatIsNoName) {
   const std::string names =
       R"("filler_words_pattern": "(?i)\\bum|uh\\b", "entity_type_cleanup": {"name_tags": ["name"])";
   ExpectRedactions(names + "}", {{"{NAME:12}, {NAME:123}, {CITY:12}", "12, [NUMBER], [CITY]"},
+                                 {"{NAME:4111 1111?} {NAME:1-2} {NAME:$4.50}", "[NUMBER] 1-2 $4.50"},
                                  {"{NAME:-} {NAME:Jo} {NAME:AaA}", "- Jo AaA"},
                                  {"{NAME:Joe}, {NAME:J.}, {NAME:um Ann Lee}", "[NAME], [NAME], [NAME]"},
                                  {"{NAME:um I mean Ann}", "um I mean Ann"}});
