@@ -17,6 +17,27 @@ import _talvo_module as talvo
 BUILD = Path(talvo.__file__).parents[1]
 EXAMPLE = Path(__file__).parents[1] / 'examples/python/convert.py'
 
+BUSY_HOST = '''
+import threading
+import h5py
+import _talvo_module as talvo
+
+def read():
+    with h5py.File('own.hdf5', 'w') as file:
+        file.attrs['text'] = 'mine'
+        while threading.main_thread().is_alive():
+            file.attrs['text']
+            reading.set()
+
+sdk = talvo.create_sdk(talvo.InitParams())
+assert sdk.activate_api_key('key').success
+reading = threading.Event()
+threading.Thread(target=read).start()
+reading.wait()
+for _ in range(3):
+    sdk.create_audio_processor(talvo.ProcessorAttributes(talvo.AudioAttributes(model_name='nc'))).close()
+'''
+
 
 class Session(unittest.TestCase):
     def setUp(self):
@@ -51,13 +72,16 @@ class Session(unittest.TestCase):
             self.assertGreater(converted.frame_count, 0)
             self.assertEqual(len(converted.samples), 2 * converted.frame_count)
 
+    def run_program(self, *program, **environment):
+        return subprocess.run([sys.executable, *program], cwd=self.folder, timeout=60,
+                              env={**os.environ, 'PYTHONPATH': BUILD / 'python', 'TALVO_API_KEY': 'key', **environment},
+                              capture_output=True, text=True)
+
     def run_example(self, **environment):
         with wave.open(str(self.folder / 'before.wav'), 'wb') as file:
             file.setparams((1, 2, 16000, 0, 'NONE', ''))
             file.writeframes(np.random.default_rng(0).normal(0, 1000, 2 * 16000).astype('i2'))
-        return subprocess.run([sys.executable, EXAMPLE, 'before.wav', 'after.wav'], cwd=self.folder, timeout=60,
-                              env={**os.environ, 'PYTHONPATH': BUILD / 'python', 'TALVO_API_KEY': 'key', **environment},
-                              capture_output=True, text=True)
+        return self.run_program(EXAMPLE, 'before.wav', 'after.wav', **environment)
 
     def test_example(self):
         self.run_example().check_returncode()
@@ -80,6 +104,9 @@ class Session(unittest.TestCase):
             self.assertTrue(sdk.activate_api_key('key').success)
             sdk.create_audio_processor(talvo.ProcessorAttributes(talvo.AudioAttributes(model_name='nc'))).close()
             self.assertEqual(file.attrs['text'], 'mine')
+
+    def test_needs_no_pause_of_h5py(self):
+        self.run_program('-c', BUSY_HOST).check_returncode()
 
     def test_logs_the_engines_debug_lines_when_asked_to(self):
         run = self.run_example(TALVO_LOG='debug')

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstring>
 
 #include <unistd.h>
 
@@ -25,40 +24,35 @@ constexpr std::size_t kPlaceOfSize = 8;
 // Heaps are a few kilobytes, unless a single text is larger.
 constexpr std::uint64_t kLargestHeap = 1 << 20;
 
-constexpr char kReferenceTag[] = "talvo text reference";
+// In memory a reference is a record with one member of this name. For a text and an opaque type HDF5 would ask
+// the conversions of h5py, with its lock held; they wait for Python's, whose holder may be waiting for HDF5.
+constexpr char kReferenceMember[] = "talvo text reference";
 
-bool IsReference(hid_t type) {
-  char* const tag = H5Tget_tag(type);
-  const bool is_ours = tag && std::strcmp(tag, kReferenceTag) == 0;
-  H5free_memory(tag);
-  return is_ours;
-}
-
-// Hands the reference out as it is. HDF5 offers this conversion every pair of a text and an opaque type in the
-// process, also those of the host's other libraries, such as h5py. It declines all but its own.
+// Hands the reference out as it is. HDF5 offers this conversion every pair of a text and a record in the
+// process, also those of the host's other libraries. It declines all but its own.
 herr_t CopyReference(hid_t, hid_t to, H5T_cdata_t* state, std::size_t, std::size_t, std::size_t, void*, void*,
                      hid_t) {
-  if (state->command == H5T_CONV_INIT && !IsReference(to)) return -1;
+  if (state->command == H5T_CONV_INIT && H5Tget_member_index(to, kReferenceMember) < 0) return -1;
   state->need_bkg = H5T_BKG_NO;
   return 0;
 }
 
-bool RegisterCopy(hid_t text, hid_t bytes) {
+bool RegisterCopy(hid_t text, hid_t record) {
   H5T_conv_t known = nullptr;
   H5T_cdata_t* state = nullptr;
   H5E_BEGIN_TRY {
-    known = H5Tfind(text, bytes, &state);
+    known = H5Tfind(text, record, &state);
   }
   H5E_END_TRY
-  return known || H5Tregister(H5T_PERS_SOFT, "reference", text, bytes, CopyReference) >= 0;
+  return known || H5Tregister(H5T_PERS_SOFT, "reference", text, record, CopyReference) >= 0;
 }
 
 std::optional<Reference> ReadReference(hid_t attribute) {
   const H5Id<&H5Tclose> text(H5Aget_type(attribute));
-  const H5Id<&H5Tclose> bytes(H5Tcreate(H5T_OPAQUE, sizeof(Reference)));
+  const H5Id<&H5Tclose> record(H5Tcreate(H5T_COMPOUND, sizeof(Reference)));
   Reference reference{};
-  if (H5Tset_tag(bytes.id, kReferenceTag) < 0 || !RegisterCopy(text.id, bytes.id) ||
-      H5Aread(attribute, bytes.id, &reference) < 0)
+  if (H5Tinsert(record.id, kReferenceMember, 0, H5T_NATIVE_CHAR) < 0 || !RegisterCopy(text.id, record.id) ||
+      H5Aread(attribute, record.id, &reference) < 0)
     return std::nullopt;
   return reference;
 }
