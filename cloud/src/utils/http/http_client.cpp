@@ -60,6 +60,17 @@ bool may_follow(const Url& from, const Url& to) {
   return to.scheme == "https" || (from.scheme == "http" && is_loopback(from.host) && is_loopback(to.host));
 }
 
+// Whether a redirect stays with the server that was asked. It may only ask for TLS.
+bool is_same_server(const Url& from, const Url& to) {
+  return to.origin == from.origin || (to.host == from.host && from.scheme == "http" && to.scheme == "https");
+}
+
+Error redirect_failed(const Url& at) {
+  return Error(HttpClientError::request(
+      HttpClientError::Failure::Other,
+      fmt::format("error following redirect for url ({})", without_secrets(at.text))));
+}
+
 Expected<Url, HttpClientError> parse_address(const std::string& text) {
   auto url = Url::parse(text);
   if (!url) return Error(HttpClientError::builder(url.error()));
@@ -81,22 +92,30 @@ Expected<Message, HttpClientError> prepare(const Request& request, Headers heade
 }
 
 // Sends the message, and what follows from redirects, within one time-out.
+//
+// A redirect may lead to a network's sign-in page. So no other server refuses a request that was meant for the first,
+// unless it has a file to download. Where only the status counts, a success from there would tell nothing either, nor
+// that of a GET in place of a POST.
 Expected<Reply, HttpClientError> exchange(Connection& connection, Message message, Wanted wanted,
                                           std::chrono::milliseconds timeout, const std::stop_token& stop) {
   const auto start = std::chrono::steady_clock::now();
   auto left = timeout;
+  bool is_elsewhere = false;  // also after the way back, which brings no token
   for (int redirects = 0;; ++redirects) {
     auto reply = connection.send(message, wanted, left, stop);
-    if (!reply || !is_redirect(reply->status) || reply->redirect_to.empty()) return reply;
+    if (!reply) return reply;
+    if (!is_redirect(reply->status) || reply->redirect_to.empty()) {
+      const bool counts = !is_elsewhere || wanted.kind == Wanted::Stream || is_success(reply->status);
+      if (!counts) return redirect_failed(message.url);
+      return reply;
+    }
     auto url = parse_address(reply->redirect_to);
     if (!url) return Error(url.error());
     Message next = redirected(message, reply->status, std::move(*url));
-    // Where only the status counts, that of another request tells nothing: a network's sign-in page may have answered.
-    const bool is_lost = wanted.kind == Wanted::Status && next.method != message.method;
+    is_elsewhere |= !is_same_server(message.url, next.url);
+    const bool is_lost = wanted.kind == Wanted::Status && (is_elsewhere || next.method != message.method);
     if (redirects == kMostRedirects || is_lost || !may_follow(message.url, next.url)) {
-      return Error(HttpClientError::request(
-          HttpClientError::Failure::Other,
-          fmt::format("error following redirect for url ({})", without_secrets(message.url.text))));
+      return redirect_failed(message.url);
     }
     message = std::move(next);
     const auto spent =

@@ -13,7 +13,8 @@
 // A call blocks until the reply has been read, the time is over or the stop token fires. It is made once:
 // whether to try again is the caller's decision. Statuses from 200 to 299 are successes, everything else is
 // an error. Redirects are followed, but tokens and the caller's own headers stay with the first server, and
-// none leads from TLS to an address without it.
+// none leads from TLS to an address without it. A refusal by another server is a failed redirect, except for a
+// download.
 //
 // Once the process exits, requests under TLS end as if they had been stopped (tls_guard.h).
 //
@@ -82,8 +83,8 @@ class HttpClient {
     return read<Result>(request_impl(request, "", std::move(form), stop));
   }
 
-  // Sends JSON that is written already, and doesn't care what a successful reply says. So it follows no redirect that
-  // would turn it into a GET.
+  // Sends JSON that is written already, and doesn't care what a successful reply says. So it follows no redirect to
+  // another server, and none that would turn it into a GET.
   Expected<void, HttpClientError> request_raw(const Request& request, std::string body,
                                               const std::stop_token& stop) const;
 

@@ -232,14 +232,49 @@ TEST(HttpClient, KeepsTokensFromOtherServersOnRedirects) {
 // The network's sign-in page answers in the place of the service.
 TEST(HttpClient, PostsNothingByWayOfAnotherPage) {
   Server server;
+  Server sign_in;
   server.on("*", loopback::Reply{});
-  server.on("POST /events", loopback::Reply{.status = 302, .headers = {{"Location", "/sign-in"}}},
-            loopback::Reply{.status = 307, .headers = {{"Location", "/moved"}}});
-  const Request post{.method = "POST", .url = server.url("/events")};
-  EXPECT_THAT(client().request_raw(post, "{}", kNeverStops).error().text(),
-              StartsWith("Request failed: error following redirect for url ("));
-  EXPECT_TRUE(client().request_raw(post, "{}", kNeverStops));
-  EXPECT_THAT(server.lines(), testing::ElementsAre("POST /events", "POST /events", "POST /moved"));
+  sign_in.on("*", loopback::Reply{});
+  const auto to = [](int status, const std::string& url) {
+    return loopback::Reply{.status = status, .headers = {{"Location", url}}};
+  };
+  server.on("POST /events", to(302, "/sign-in"), to(307, sign_in.url()), to(308, sign_in.url()),
+            to(307, "/moved"), to(308, "https://127.0.0.1:1/"));
+  const auto post = [&] {
+    const auto posted =
+        client().request_raw({.method = "POST", .url = server.url("/events")}, "{}", kNeverStops);
+    return posted ? "" : posted.error().text();
+  };
+  for (int redirect = 0; redirect < 3; ++redirect) {
+    EXPECT_THAT(post(), StartsWith("Request failed: error following redirect for url ("));
+  }
+  EXPECT_EQ(post(), "");
+  EXPECT_THAT(post(), HasSubstr("error sending request for url (https://"))
+      << "the same server, but with TLS";
+  EXPECT_THAT(server.lines("POST /moved"), testing::SizeIs(1));
+  EXPECT_THAT(server.lines("GET *"), testing::IsEmpty());
+  EXPECT_THAT(sign_in.lines(), testing::IsEmpty());
+}
+
+// A token that another server refuses may still be good, and it hasn't seen it anyway.
+TEST(HttpClient, IsRefusedOnlyByTheServerThatItAsks) {
+  Server server;
+  Server other;
+  const auto to = [](const std::string& url) {
+    return loopback::Reply{.status = 302, .headers = {{"Location", url}}};
+  };
+  server.on("GET /refused", loopback::Reply{.status = 401});
+  server.on("GET /moved", to("/refused"));
+  server.on("GET /away", to(other.url("/refused")));
+  server.on("GET /away-and-back", to(other.url("/back")));
+  other.on("GET /refused", loopback::Reply{.status = 401});
+  other.on("GET /back", to(server.url("/refused")));
+  const std::pair<const char*, int> cases[] = {{"/moved", 401}, {"/away", 0}, {"/away-and-back", 0}};
+  for (const auto& [path, status] : cases) {
+    EXPECT_EQ(error_of(server.url(path)).status, status) << path;
+  }
+  EXPECT_EQ(client().download({.url = server.url("/away")}, {}, {}, kNeverStops).error().status, 401)
+      << "files may lie elsewhere";
 }
 
 // Everything goes through the proxy here, and it would read all that is sent on.
