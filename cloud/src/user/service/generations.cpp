@@ -43,8 +43,16 @@ bool has_older_credential(const std::string& user_name) {
 
 }  // namespace
 
+// The user may have changed the network since the last request, by a VPN for instance, and nobody tells the SDK. So
+// neither a login nor a logout relies on a connection from before.
+void UserService::close_idle_connections() const {
+  client_.close_idle_connections();
+  older_client_.close_idle_connections();
+}
+
 UserService::Verification UserService::verify_installer(const std::string& installer_id,
                                                         const std::stop_token& stop) {
+  close_idle_connections();
   Verification current = client_.installer_id_verify_inner(installer_id, stop);
   if (current && current->success) verified_by_ = PortalVersion::Current;
   if (current || stop.stop_requested()) return current;
@@ -112,6 +120,7 @@ void UserService::set_active(PortalVersion version) {
 
 // Without a user it goes to the current client: a login that it has stopped may have left the endpoint logged in.
 UserService::Result UserService::log_out(const UserError& reason, const std::stop_token& stop) {
+  close_idle_connections();
   const auto on_logged_out = [this] { set_active(PortalVersion::None); };
   if (active_ == PortalVersion::Older)
     return older_client_.deactivate_user_inner(reason, on_logged_out, stop);

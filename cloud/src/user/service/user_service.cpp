@@ -35,6 +35,7 @@ UserService::Result UserService::installer_id_verify(const std::string& installe
 }
 
 UserService::Result UserService::send_email_passcode(const std::string& email, const std::stop_token& stop) {
+  close_idle_connections();
   return tell<Messages::EmailPasscode>(client_.send_email_passcode_inner(email, stop));
 }
 
@@ -82,6 +83,7 @@ UserService::Result UserService::activate(const std::stop_token& stop, const Log
 UserService::Activation UserService::log_in(const SessionTurns::Turn& turn, const Login& login) {
   if (!turn) return stopped();
   if (active_ != PortalVersion::None) return fail(UserError::SessionExists);
+  close_idle_connections();
   Attempt attempt = login(turn.stop_token());
   if (!attempt) return fail(attempt.error());
   set_active(attempt->generation);

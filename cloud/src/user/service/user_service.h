@@ -94,6 +94,7 @@ class UserService final : public UserTrait {
 
   using Verification = Expected<types::structs::InstallerIdVerifyEventData, UserError>;
 
+  void close_idle_connections() const;
   Verification verify_installer(const std::string& installer_id, const std::stop_token& stop);
   Attempt log_in_by_key(const std::string& group_id, const std::string& user_id, bool force,
                         const std::stop_token& stop);

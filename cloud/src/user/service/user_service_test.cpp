@@ -4,6 +4,9 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <filesystem>
 #include <fstream>
@@ -186,6 +189,33 @@ TEST(UserService, RunsOneLoginAtATime) {
   EXPECT_EQ(host.log_in().error(), UserError(UserError::SessionExists));
   EXPECT_EQ(host.server.requests(kAuthenticate).size(), 1);
   EXPECT_THAT(host.events(), ElementsAre("Activate false", "Activate false"));
+}
+
+// What a change of network does to the server's open connections: nothing arrives any more, and nobody is told.
+void silence_connections(int port) {
+  sock_filter drop_all{BPF_RET | BPF_K, 0, 0, 0};
+  const sock_fprog filter{1, &drop_all};
+  int silenced = 0;
+  for (const auto& entry : fs::directory_iterator("/proc/self/fd")) {
+    const int descriptor = std::stoi(entry.path().filename());
+    sockaddr_in address{};
+    socklen_t size = sizeof(address);
+    if (getsockname(descriptor, reinterpret_cast<sockaddr*>(&address), &size) != 0) continue;
+    if (address.sin_family != AF_INET || ntohs(address.sin_port) != port) continue;
+    if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&address), &size) != 0) continue;  // it listens
+    silenced += setsockopt(descriptor, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof(filter)) == 0;
+  }
+  EXPECT_GT(silenced, 0);
+}
+
+TEST(UserService, LogsInAndOutAfterASilentChangeOfNetwork) {
+  Host host;
+  ASSERT_TRUE(host.log_in() && host.log_out());
+  silence_connections(host.server.port());
+  ASSERT_TRUE(host.log_in());
+  silence_connections(host.server.port());
+  EXPECT_TRUE(host.log_out());
+  EXPECT_EQ(host.server.requests("POST /oauth2/uak/logout").size(), 2);
 }
 
 TEST(UserService, TellsOfALogoutThatWasStopped) {

@@ -58,6 +58,8 @@ class ApiClient {
   Expected<json::Any, http::HttpClientError> request_proxy_config(std::int32_t workspace_id,
                                                                   const std::stop_token& stop) const;
 
+  void close_idle_connections() const { http_client_.close_idle_connections(); }
+
  private:
   Expected<http::Request, UserError> prepare(const ApiCall& call) const;
   static UserError request_failed(const http::HttpClientError& error);

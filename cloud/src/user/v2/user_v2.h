@@ -58,6 +58,8 @@ class UserV2 : private EventSender {
          std::shared_ptr<const system_info::SystemInfo> system_info, const messaging::Sender& event_sender);
   ~UserV2();
 
+  void close_idle_connections() const { api_.close_idle_connections(); }
+
   // ---- Logins
 
   // What it learns of the installation goes with every later login.

@@ -60,6 +60,8 @@ class ApiClient {
     return post<Reply>(request, body, stop).map_error(request_failed);
   }
 
+  void close_idle_connections() const { http_client_.close_idle_connections(); }
+
  protected:
   const types::enums::Environment environment_;
 

@@ -93,14 +93,13 @@ Expected<Message, HttpClientError> prepare(const Request& request, Headers heade
 
 // Sends the message, and what follows from redirects, within one time-out.
 //
-// A redirect may lead to a network's sign-in page. So no other server refuses a request that was meant for the first,
-// unless it has a file to download. Where only the status counts, a success from there would tell nothing either, nor
-// that of a GET in place of a POST.
+// A redirect may lead to a network's sign-in page. So another server's refusal doesn't count, except for a download.
+// Where only the status counts, its success would tell nothing either, nor that of a GET in place of a POST.
 Expected<Reply, HttpClientError> exchange(Connection& connection, Message message, Wanted wanted,
                                           std::chrono::milliseconds timeout, const std::stop_token& stop) {
   const auto start = std::chrono::steady_clock::now();
   auto left = timeout;
-  bool is_elsewhere = false;  // also after the way back, which brings no token
+  bool is_elsewhere = false;  // for good: the way back brings no token
   for (int redirects = 0;; ++redirects) {
     auto reply = connection.send(message, wanted, left, stop);
     if (!reply) return reply;
@@ -140,6 +139,11 @@ struct HttpClient::Connections {
   void give_back(std::unique_ptr<Connection> connection) {
     const std::lock_guard lock(mutex);
     if (idle.size() < kMostIdleConnections) idle.push_back(std::move(connection));
+  }
+  void close_idle() {
+    std::vector<std::unique_ptr<Connection>> closed;  // without the lock
+    const std::lock_guard lock(mutex);
+    closed.swap(idle);
   }
 
   const ConnectionSettings settings;
@@ -186,6 +190,10 @@ Expected<void, HttpClientError> HttpClient::download(const Request& request,
   if (!message) return Error(message.error());
   const Receiver receiver{std::move(on_head), std::move(on_chunk)};
   return send(*message, receiver, "Download", stop).map([](const std::string&) {});
+}
+
+void HttpClient::close_idle_connections() const {
+  connections_->close_idle();
 }
 
 // Gives the body of a success. `kind` begins the log line of a refusal.

@@ -95,6 +95,10 @@ class HttpClient {
                                            std::function<bool(std::string_view)> on_chunk,
                                            const std::stop_token& stop) const;
 
+  // The next requests make new connections. Those that are open may have died silently, as after a change of network,
+  // and a request on one of them waits in vain for its whole time-out.
+  void close_idle_connections() const;
+
  private:
   struct Connections;
 

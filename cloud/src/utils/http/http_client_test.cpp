@@ -256,7 +256,7 @@ TEST(HttpClient, PostsNothingByWayOfAnotherPage) {
   EXPECT_THAT(sign_in.lines(), testing::IsEmpty());
 }
 
-// A token that another server refuses may still be good, and it hasn't seen it anyway.
+// Another server has never seen the token that it refuses.
 TEST(HttpClient, IsRefusedOnlyByTheServerThatItAsks) {
   Server server;
   Server other;
