@@ -26,10 +26,10 @@ void LoadAModel() {
   EXPECT_TRUE(voice->LoadUnifiedModel(TestModel("one.hdf5"), "").ok());
 }
 
-std::string LocalDate() {
-  const std::time_t now = std::time(nullptr);
+std::string LocalDate(int days_ahead = 0) {
+  const std::time_t time = std::time(nullptr) + days_ahead * 24 * 60 * 60;
   std::tm parts{};
-  localtime_r(&now, &parts);
+  localtime_r(&time, &parts);
   std::ostringstream text;
   text << std::put_time(&parts, "%Y-%m-%d");
   return text.str();
@@ -40,6 +40,38 @@ TEST(Log, WaitsForNoReaderOfAPipeInItsPlace) {
   ASSERT_EQ(mkfifo((directory.path() / ("talvo_engine_" + LocalDate() + ".log")).c_str(), 0600), 0);
   EXPECT_EXIT((SetLogsDir(directory.path()), LoadAModel(), std::exit(0)), testing::ExitedWithCode(0),
               "No such device");
+}
+
+TEST(Log, KeepsTheNewestFiveFilesAndTouchesNoOther) {
+  using Names = std::set<std::string>;
+  const std::string today = LocalDate(), tomorrow = LocalDate(1);
+  const struct {
+    Names days, kept;
+  } cases[] = {
+      {{"2020-01-31", "2020-02-01", "2020-03-01", "2021-01-01", "2021-01-03", "2021-02-01"},
+       {"2020-03-01", "2021-01-01", "2021-01-03", "2021-02-01", today}},
+      {{"2020-01-31", tomorrow, "2999-01-01", "2999-01-02", "2999-01-03", "2999-01-04", "2999-01-05"},
+       {"2020-01-31", today, tomorrow, "2999-01-04", "2999-01-05"}},
+  };
+  const Names others = {"talvo_engine.log", "talvo_engine_2019-01-01.log.1", "talvo_engine_2019-01-01.1.log",
+                        "my_talvo_engine_2019-01-01.log", "talvo_engine_of_anna.log"};
+  const std::string subdirectory = "talvo_engine_2019-01-02.log", link = "talvo_engine_2019-01-03.log";
+  for (const auto& [days, kept] : cases) {
+    const support::TemporaryDirectory directory;
+    std::filesystem::create_directory(directory.path() / subdirectory);
+    std::filesystem::create_symlink("talvo_engine.log", directory.path() / link);
+    for (const std::string& name : others) std::ofstream(directory.path() / name) << "x";
+    for (const std::string& day : days)
+      std::ofstream(directory.path() / ("talvo_engine_" + day + ".log")) << "x";
+    EXPECT_EXIT((SetLogsDir(directory.path()), std::exit(0)), testing::ExitedWithCode(0), "");
+
+    Names left, expected = others;
+    for (const auto& entry : std::filesystem::directory_iterator(directory.path()))
+      left.insert(entry.path().filename());
+    expected.insert({subdirectory, link});
+    for (const std::string& day : kept) expected.insert("talvo_engine_" + day + ".log");
+    EXPECT_EQ(left, expected);
+  }
 }
 
 TEST(Log, GoesToTheFirstDirectoryWhileOthersLog) {
