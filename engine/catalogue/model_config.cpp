@@ -17,6 +17,13 @@ void ReadNullable(const nlohmann::json& entry, const char* name, T& value) {
   if (entry.contains(name) && !entry[name].is_null()) entry[name].get_to(value);
 }
 
+// Asked for an int, the JSON library would take true and false as well.
+void ReadNullable(const nlohmann::json& entry, const char* name, std::int32_t& value) {
+  std::int64_t number = value;
+  ReadNullable(entry, name, number);
+  value = static_cast<std::int32_t>(number);
+}
+
 ModelConfigOverrides ReadEntry(const nlohmann::json& entry) {
   ModelConfigOverrides overrides;
   if (!entry.is_object()) return overrides;

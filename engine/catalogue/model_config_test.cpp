@@ -50,7 +50,8 @@ TEST(ModelConfigTable, KeepsOnlyWhatCameBeforeAFault) {
   const std::string good = R"({"model_type": "AccentTranslation"}, )";
   EXPECT_EQ(apply(Document(good + "{}")), std::pair(true, true));
   EXPECT_EQ(apply("{"), std::pair(true, true)) << "not even JSON: the table stays";
-  for (const char* fault : {R"({"speaker_id": "7"})", R"({"masculine": 1})", R"({"provider": null})"}) {
+  for (const char* fault : {R"({"speaker_id": "7"})", R"({"speaker_id": true})", R"({"masculine": 1})",
+                            R"({"provider": null})"}) {
     EXPECT_EQ(apply(Document(good + fault)), std::pair(true, false)) << fault;
   }
   EXPECT_THAT(log.Text(), HasSubstr("error: ApplyModelConfigOverrides: Error parsing model config JSON: "));

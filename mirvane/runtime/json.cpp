@@ -2,6 +2,7 @@
 #include "runtime/json.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <stdexcept>
 
 #include <nlohmann/json.hpp>
@@ -39,6 +40,19 @@ nlohmann::json ParseJson(std::string_view text) {
   if (text.size() > kLongestJson) throw std::runtime_error("JSON text is too long");
   if (Depth(text) > kDeepest) throw std::runtime_error("JSON is nested too deeply");
   return nlohmann::json::parse(text);
+}
+
+void ReadMember(const nlohmann::json& object, const char* name, std::string& field) {
+  field = object.value(name, field);
+}
+
+// Asked for an int or a float, the JSON library would take true and false as well.
+void ReadMember(const nlohmann::json& object, const char* name, int& field) {
+  field = static_cast<int>(object.value(name, std::int64_t{field}));
+}
+
+void ReadMember(const nlohmann::json& object, const char* name, float& field) {
+  field = static_cast<float>(object.value(name, double{field}));
 }
 
 }  // namespace talvo::nn

@@ -24,20 +24,18 @@ bool EqualsIgnoringCase(std::string_view text, std::string_view upper) {
 }  // namespace
 
 void from_json(const nlohmann::json& document, ModelMetadata& metadata) {
-  const ModelMetadata defaults;
-  const auto read = [&](const char* name, auto ModelMetadata::*field) {
-    metadata.*field = document.is_null() ? defaults.*field : document.value(name, defaults.*field);
-  };
-  read("Version", &ModelMetadata::Version);
-  read("Algorithm", &ModelMetadata::Algorithm);
-  read("MinRequiredEngineVersion", &ModelMetadata::MinRequiredEngineVersion);
-  read("DefaultProvider", &ModelMetadata::DefaultProvider);
-  read("DefaultNumThreads", &ModelMetadata::DefaultNumThreads);
-  read("InputSampleRate", &ModelMetadata::InputSampleRate);
-  read("OutputSampleRate", &ModelMetadata::OutputSampleRate);
-  read("BufferSizeReqMultipleMilliSeconds", &ModelMetadata::BufferSizeReqMultipleMilliSeconds);
-  read("BufferSizeMilliSeconds", &ModelMetadata::BufferSizeMilliSeconds);
-  read("TotalLookAheadMilliSeconds", &ModelMetadata::TotalLookAheadMilliSeconds);
+  metadata = {};
+  if (document.is_null()) return;
+  ReadMember(document, "Version", metadata.Version);
+  ReadMember(document, "Algorithm", metadata.Algorithm);
+  ReadMember(document, "MinRequiredEngineVersion", metadata.MinRequiredEngineVersion);
+  ReadMember(document, "DefaultProvider", metadata.DefaultProvider);
+  ReadMember(document, "DefaultNumThreads", metadata.DefaultNumThreads);
+  ReadMember(document, "InputSampleRate", metadata.InputSampleRate);
+  ReadMember(document, "OutputSampleRate", metadata.OutputSampleRate);
+  ReadMember(document, "BufferSizeReqMultipleMilliSeconds", metadata.BufferSizeReqMultipleMilliSeconds);
+  ReadMember(document, "BufferSizeMilliSeconds", metadata.BufferSizeMilliSeconds);
+  ReadMember(document, "TotalLookAheadMilliSeconds", metadata.TotalLookAheadMilliSeconds);
 }
 
 ExecutionProvider parse_provider(std::string_view name) {

@@ -24,7 +24,7 @@ TEST(ModelMetadata, TakesWhatIsThereAndDefaultsForTheRest) {
   EXPECT_EQ(metadata.InputSampleRate, 16000);
   EXPECT_EQ(metadata.OutputSampleRate, 8000);
   EXPECT_EQ(nlohmann::json(nullptr).get<ModelMetadata>().BufferSizeMilliSeconds, 100);
-  for (const char* wrong : {"[]", R"({"DefaultNumThreads": "4"})"})
+  for (const char* wrong : {"[]", R"({"DefaultNumThreads": "4"})", R"({"DefaultNumThreads": true})"})
     EXPECT_THROW(nlohmann::json::parse(wrong).get<ModelMetadata>(), nlohmann::json::type_error) << wrong;
 }
 

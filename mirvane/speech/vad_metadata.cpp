@@ -19,14 +19,13 @@ constexpr std::int64_t kLongestWindow = 65535;
 
 void from_json(const nlohmann::json& document, VadModelMetadata& metadata) {
   if (document.is_null()) return;
-  const auto read = [&document](const char* name, auto& field) { field = document.value(name, field); };
-  read("Version", metadata.Version);
-  read("Algorithm", metadata.Algorithm);
-  read("InputSampleRate", metadata.InputSampleRate);
-  read("BufferSizeReqMultipleMilliSeconds", metadata.BufferSizeReqMultipleMilliSeconds);
-  read("BufferSizeMilliSeconds", metadata.BufferSizeMilliSeconds);
-  read("TotalLookAheadFrames", metadata.TotalLookAheadFrames);
-  read("MinSilenceFrames", metadata.MinSilenceFrames);
+  ReadMember(document, "Version", metadata.Version);
+  ReadMember(document, "Algorithm", metadata.Algorithm);
+  ReadMember(document, "InputSampleRate", metadata.InputSampleRate);
+  ReadMember(document, "BufferSizeReqMultipleMilliSeconds", metadata.BufferSizeReqMultipleMilliSeconds);
+  ReadMember(document, "BufferSizeMilliSeconds", metadata.BufferSizeMilliSeconds);
+  ReadMember(document, "TotalLookAheadFrames", metadata.TotalLookAheadFrames);
+  ReadMember(document, "MinSilenceFrames", metadata.MinSilenceFrames);
 }
 
 VadModelMetadata parse_vad_metadata(const std::string& text, const std::string& modelKey) try {

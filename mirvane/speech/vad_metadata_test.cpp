@@ -34,7 +34,7 @@ TEST(VadMetadata, BecomesWindows) {
 TEST(VadMetadata, WithoutAVersionWhenItCantBeUsed) {
   for (const char* document :
        {"", "{", "[]", "7", "{}", R"({"Version": 1})", R"({"Version": "1", "models": {"k": 7}})",
-        R"({"Version": "1", "InputSampleRate": "16000"})"}) {
+        R"({"Version": "1", "InputSampleRate": "16000"})", R"({"Version": "1", "InputSampleRate": true})"}) {
     EXPECT_EQ(parse_vad_metadata(document, "k").Version, "") << document;
   }
 }

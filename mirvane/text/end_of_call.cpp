@@ -22,11 +22,10 @@ struct EOCModelMetadata {
 void from_json(const nlohmann::json& document, EOCModelMetadata& metadata) {
   metadata = {};
   if (document.is_null()) return;
-  const auto read = [&document](const char* name, auto& field) { field = document.value(name, field); };
-  read("MaxSeqLength", metadata.max_seq_length);
-  read("OutboundThreshold", metadata.outbound_threshold);
-  read("InboundThreshold", metadata.inbound_threshold);
-  read("FutureMarker", metadata.future_marker);
+  ReadMember(document, "MaxSeqLength", metadata.max_seq_length);
+  ReadMember(document, "OutboundThreshold", metadata.outbound_threshold);
+  ReadMember(document, "InboundThreshold", metadata.inbound_threshold);
+  ReadMember(document, "FutureMarker", metadata.future_marker);
 }
 
 // The model's entry in the file's metadata or, without one, the metadata itself. Unusable settings are as

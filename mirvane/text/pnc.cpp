@@ -2,6 +2,7 @@
 #include "text/pnc.h"
 
 #include <array>
+#include <cstdint>
 #include <stdexcept>
 
 #include "text/ascii.h"
@@ -14,7 +15,8 @@ void ReadLabels(const nlohmann::json& config, const char* name,
                 std::unordered_map<int, std::string>& labels) {
   const auto ids = config.find(name);
   if (ids == config.end()) return;
-  for (const auto& [label, id] : ids->items()) labels[id.get<int>()] = label;
+  // Asked for an int, the JSON library would take true and false as well.
+  for (const auto& [label, id] : ids->items()) labels[static_cast<int>(id.get<std::int64_t>())] = label;
 }
 
 // Null when the label changes nothing.

@@ -84,7 +84,7 @@ TEST(PnC, PunctuatesAndCapitalises) {
 
   ASSERT_TRUE(pnc.LoadUnifiedModel(TestModel("pnc.hdf5"), "longer").ok());
   EXPECT_THROW(pnc.Process("bye"), std::runtime_error);
-  for (const char* key : {"bad_config", "bad_length"})
+  for (const char* key : {"bad_config", "bad_length", "bad_label"})
     EXPECT_EQ(pnc.LoadUnifiedModel(TestModel("pnc.hdf5"), key).error(), ErrorCode::INTERNAL_ERROR) << key;
 }
 

@@ -22,4 +22,6 @@ write('pnc.hdf5',
                  vocabulary, config),
       text_model('longer', lambda input_ids: is_word(input_ids.Concat([[0]], axis=1), 'bye'), vocabulary, config),
       text_model('bad_config', lambda input_ids: is_word(input_ids, 'bye'), vocabulary, {'do_lower_case': 1}),
-      text_model('bad_length', lambda input_ids: is_word(input_ids, 'bye'), vocabulary, {'max_seq_length': '64'}))
+      text_model('bad_length', lambda input_ids: is_word(input_ids, 'bye'), vocabulary, {'max_seq_length': '64'}),
+      text_model('bad_label', lambda input_ids: is_word(input_ids, 'bye'), vocabulary,
+                 {'punct_label_ids': {'.': True}}))

@@ -58,6 +58,11 @@ TEST_F(EndOfCall, ReadsWhatIsNearestToTheUtterance) {
   EXPECT_FALSE(eoc_->Score({}, {"bye", kCustomer, {}}, {}).value().end_of_call);
 }
 
+TEST_F(EndOfCall, TakesNoBooleanForAThreshold) {
+  Load("true_threshold.hdf5", "sure");
+  EXPECT_TRUE(eoc_->Score({}, {"bye", kAgent, {}}, {}).value().end_of_call);
+}
+
 TEST_F(EndOfCall, StillHearsPhrasesWithoutAModel) {
   const EOCUtterance transfer{"let me transfer you", kAgent, {}};
   const auto expect_no_score = [&] {

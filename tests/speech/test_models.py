@@ -34,6 +34,8 @@ write('stops.hdf5', text_model(
 # End of call: always sure, or as sure as there is a "bye" in the window.
 write('end.hdf5', text_model('sure', lambda input_ids: [[0.98]], vocabulary),
       text_model('integer', lambda input_ids: np.int64([[1]]), vocabulary))
+write('true_threshold.hdf5', text_model('sure', lambda input_ids: [[0.98]], vocabulary),
+      metadata(OutboundThreshold=True))
 write('bye.hdf5', text_model(
     'bye', lambda input_ids: input_ids.Equal(4).Cast(to='float32').ReduceMax(keepdims=0), vocabulary),
       metadata(models={'bye': {'MaxSeqLength': 5, 'InboundThreshold': 1.5}}))

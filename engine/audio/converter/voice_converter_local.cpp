@@ -29,7 +29,9 @@ int BlockMilliseconds(const std::string& file) {
   try {
     const nlohmann::json metadata = nlohmann::json::parse(ReadFileMetadata(file));
     const auto length = metadata.find(kBlockLengthKey);
-    return length == metadata.end() || length->is_null() ? 0 : length->get<int>();
+    if (length == metadata.end() || length->is_null()) return 0;
+    // Asked for an int, the JSON library would take true and false as well.
+    return static_cast<int>(length->get<std::int64_t>());
   } catch (const std::exception& error) {
     Log().warn("VoiceConverterLocal: Failed to parse model metadata: {}", error.what());
     return 0;

@@ -144,6 +144,13 @@ TEST_F(VoiceConverterLocalTest, LoadsWithTheOverridesOrElseWithAValidSpeaker) {
   EXPECT_FALSE(model.speaker_id);
 }
 
+TEST_F(VoiceConverterLocalTest, TakesNoBooleanForALengthOfBlocks) {
+  converter.LoadUnifiedModel(ModelLoadConfig::ForModel(DeviceType::Microphone, ModelType::NoiseCancellation,
+                                                       20, true,
+                                                       {.file = test::TestModel("true_length.hdf5")}));
+  EXPECT_EQ(model.longest, 320);
+}
+
 TEST_F(VoiceConverterLocalTest, ConvertsWholeBlocks) {
   model.in_rate = 8000;
   model.out_rate = 48000;
