@@ -90,7 +90,7 @@ TEST_F(TalvoTest, TellsWhatBecomesOfRequests) {
 
   char* version = nullptr;
   ASSERT_EQ(talvo_sdk_get_version(sdk, &version), TALVO_OK);
-  EXPECT_STREQ(version, "2.0.1");
+  EXPECT_STREQ(version, TALVO_VERSION);
   talvo_string_free(version);
 
   talvo_feedback_event_data* feedback = nullptr;

@@ -14,7 +14,7 @@ HOST = 'import ctypes, sys; [ctypes.CDLL(file, ctypes.RTLD_GLOBAL) for file in s
 for libraries in (sys.argv[1:], sys.argv[:0:-1]):
     host = subprocess.run([sys.executable, '-c', HOST, *libraries], env={**os.environ, 'LD_DEBUG': 'bindings'},
                           stderr=subprocess.PIPE, text=True)
-    found = re.findall(r'file \S*/(\S+) \[0\] to \S*/(\S+) \[0\]: .*OrtGetApiBase', host.stderr)
+    found = re.findall(r'file \S*/(\w+)\S* \[0\] to \S*/(\w+)\S* \[0\]: .*OrtGetApiBase', host.stderr)
     assert host.returncode == 0, host.stderr.splitlines()[-1]
-    assert dict(found) == {'libmirvane.so': 'libtalvo_onnxruntime.so.1',
-                           'libpackage_own_runtime.so': 'libonnxruntime.so.1'}, found
+    assert dict(found) == {'libmirvane': 'libtalvo_onnxruntime',
+                           'libpackage_own_runtime': 'libonnxruntime'}, found

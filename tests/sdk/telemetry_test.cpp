@@ -47,7 +47,7 @@ TEST(TelemetryTest, ReportsStartAndExit) {
     GTEST_SKIP() << "On a machine this busy the events may stay stored";
   const std::vector<loopback::Request> requests = host.server.requests(kPreLogin);
   ASSERT_THAT(requests, SizeIs(2));
-  EXPECT_THAT(requests[0].body, StartsWith(R"({"appGeneration":"V2CP","appVersion":"2.0.1",)"));
+  EXPECT_THAT(requests[0].body, StartsWith(R"({"appGeneration":"V2CP","appVersion":")" TALVO_VERSION "\","));
   EXPECT_EQ(Value(requests[0], "eventType"), "application_started");
   EXPECT_EQ(Value(requests[1], "eventType"), "application_exit");
   EXPECT_EQ(Value(requests[1], "terminateReason"), "shutdown");

@@ -29,8 +29,8 @@ TEST(NewSdk, StartsAndTellsTheLog) {
     EXPECT_EQ((*sdk)->get_access_token(), "");
   });
   EXPECT_THAT(log, HasSubstr("] [INFO ] TalvoSDK: Creating SDK instance (env=Production)\n"));
-  EXPECT_THAT(log,
-              HasSubstr("] [INFO ] SdkImpl: Initializing with version:'2.0.1' env:'Production' logs_dir:'/"));
+  EXPECT_THAT(log, HasSubstr("] [INFO ] SdkImpl: Initializing with version:'" TALVO_VERSION
+                             "' env:'Production' logs_dir:'/"));
   EXPECT_THAT(log, HasSubstr("] [ERROR] x{}y\n"));
   EXPECT_THAT(log, HasSubstr("] [INFO ] i\n"));
   EXPECT_THAT(log, HasSubstr("] [ERROR] no such level\n"));

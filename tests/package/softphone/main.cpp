@@ -11,5 +11,5 @@ int main() {
   params.storage_dir = std::filesystem::current_path() / "storage";
   sdk = talvo::CreateTalvoSdk(params);
   std::cout << sdk->GetVersion() << '\n';
-  return sdk->GetVersion() == "2.0.1" && !sdk->CreateAudioProcessor({}) ? 0 : 1;
+  return sdk->GetVersion() == TALVO_VERSION && !sdk->CreateAudioProcessor({}) ? 0 : 1;
 }
