@@ -1,17 +1,18 @@
-// The C++ form of each request. Each function takes that form apart, so that an attribute that the C API
-// doesn't know yet doesn't compile. Names stand in the order of the record's fields.
+// The C++ form of each request. Each function first takes that form apart, which only counts its fields: an
+// attribute that the C API doesn't know yet doesn't compile. Values are read and written by name.
 #include "c_api/requests.h"
 
-#include <optional>
+#include <cstdint>
 #include <string>
+#include <type_traits>
 
 #include "c_api/records.h"
 
 namespace talvo::c_api {
 namespace {
 
-std::string Text(const char* from) {
-  return from ? from : "";
+void TakeText(const char* from, std::string& to) {
+  if (from) to = from;
 }
 
 template <typename Enum>
@@ -42,14 +43,15 @@ Function Callback(void (*from)(std::int32_t, void*), void* user_data) {
 }
 
 // Both languages give a callback the same name.
-#define CALLBACK(name) name = Callback<decltype(name)>(from.name, from.user_data)
+#define CALLBACK(name) to.name = Callback<decltype(to.name)>(from.name, from.user_data)
 
 SdkEvents FromC(const talvo_sdk_events& from) {
   SdkEvents to;
-  auto& [audio_devices_notify, activation_notify, deactivation_notify, heartbeat_notify, feedback_notify,
-         device_in_use_notify, call_track_notify, voice_personalisation_notify, pipeline_state_notify,
-         transcript_notify, language_route_notify, speech_latency_notify, model_ready_notify,
-         model_load_notify, synthesis_state_notify] = to;
+  [[maybe_unused]] const auto& [audio_devices_notify, activation_notify, deactivation_notify,
+                                heartbeat_notify, feedback_notify, device_in_use_notify, call_track_notify,
+                                voice_personalisation_notify, pipeline_state_notify, transcript_notify,
+                                language_route_notify, speech_latency_notify, model_ready_notify,
+                                model_load_notify, synthesis_state_notify] = to;
   CALLBACK(audio_devices_notify);
   CALLBACK(activation_notify);
   CALLBACK(deactivation_notify);
@@ -70,47 +72,54 @@ SdkEvents FromC(const talvo_sdk_events& from) {
 
 // ---- Parts of requests
 
+CloudInferencingParams FromC(const talvo_cloud_inferencing_params& from) {
+  CloudInferencingParams to;
+  [[maybe_unused]] const auto& [use_pcm16] = to;
+  to.use_pcm16 = from.use_pcm16;
+  return to;
+}
+
 AudioAttributes FromC(const talvo_audio_attributes& from) {
   AudioAttributes to;
-  auto& [sampling_rate, channels, model_name, cloud_inferencing, cloud_inferencing_params,
-         audio_pipeline_state_notify] = to;
-  sampling_rate = from.sampling_rate;
-  channels = from.channels;
-  model_name = Text(from.model_name);
-  cloud_inferencing = from.cloud_inferencing;
-  auto& [use_pcm16] = cloud_inferencing_params;
-  use_pcm16 = from.cloud_inferencing_params.use_pcm16;
+  [[maybe_unused]] const auto& [sampling_rate, channels, model_name, cloud_inferencing,
+                                cloud_inferencing_params, audio_pipeline_state_notify] = to;
+  to.sampling_rate = from.sampling_rate;
+  to.channels = from.channels;
+  TakeText(from.model_name, to.model_name);
+  to.cloud_inferencing = from.cloud_inferencing;
+  to.cloud_inferencing_params = FromC(from.cloud_inferencing_params);
   CALLBACK(audio_pipeline_state_notify);
   return to;
 }
 
 ASRAttributes FromC(const talvo_asr_attributes& from) {
   ASRAttributes to;
-  auto& [redaction, callback] = to;
-  redaction = from.redaction;
-  CALLBACK(callback);
+  [[maybe_unused]] const auto& [redaction, callback] = to;
+  to.redaction = from.redaction;
+  to.callback_ = Callback<decltype(to.callback_)>(from.callback, from.user_data);
   return to;
 }
 
 CrossfadeMixerConfig FromC(const talvo_crossfade_mixer_config& from) {
   CrossfadeMixerConfig to;
-  auto& [fade_in_ms, fade_out_ms, debounce_ms, activity_threshold, lo_gain, ducking_level] = to;
-  fade_in_ms = from.fade_in_ms;
-  fade_out_ms = from.fade_out_ms;
-  debounce_ms = from.debounce_ms;
-  activity_threshold = from.activity_threshold;
-  lo_gain = from.lo_gain;
-  ducking_level = from.ducking_level;
+  [[maybe_unused]] const auto& [fade_in_ms, fade_out_ms, debounce_ms, activity_threshold, lo_gain,
+                                ducking_level] = to;
+  to.fade_in_ms = from.fade_in_ms;
+  to.fade_out_ms = from.fade_out_ms;
+  to.debounce_ms = from.debounce_ms;
+  to.activity_threshold = from.activity_threshold;
+  to.lo_gain = from.lo_gain;
+  to.ducking_level = from.ducking_level;
   return to;
 }
 
 LanguageTranslationConfig FromC(const talvo_language_translation_config& from) {
   LanguageTranslationConfig to;
-  auto& [language_in, language_out, conversation_id, crossfade_config, callback] = to;
-  language_in = Text(from.language_in);
-  language_out = Text(from.language_out);
-  conversation_id = Text(from.conversation_id);
-  if (from.crossfade_config) crossfade_config = FromC(*from.crossfade_config);
+  [[maybe_unused]] const auto& [language_in, language_out, conversation_id, crossfade_config, callback] = to;
+  TakeText(from.language_in, to.language_in);
+  TakeText(from.language_out, to.language_out);
+  TakeText(from.conversation_id, to.conversation_id);
+  if (from.crossfade_config) to.crossfade_config = FromC(*from.crossfade_config);
   CALLBACK(callback);
   return to;
 }
@@ -123,38 +132,38 @@ LanguageTranslationConfig FromC(const talvo_language_translation_config& from) {
 
 AppInitParams FromC(const talvo_init_params& from) {
   AppInitParams to;
-  auto& [env, storage_dir, models_dir, dyn_models_dir, microphone_name, speaker_name] =
-      static_cast<InitParamsBase&>(to);
-  env = Value<EnvironmentType>(from.env);
-  if (from.storage_dir) storage_dir = from.storage_dir;
-  if (from.models_dir) models_dir = from.models_dir;
-  dyn_models_dir = Text(from.dyn_models_dir);
-  microphone_name = Text(from.microphone_name);
-  speaker_name = Text(from.speaker_name);
+  [[maybe_unused]] const auto& [env, storage_dir, models_dir, dyn_models_dir, microphone_name, speaker_name] =
+      static_cast<const InitParamsBase&>(to);
+  to.env = Value<EnvironmentType>(from.env);
+  TakeText(from.storage_dir, to.storage_dir);
+  TakeText(from.models_dir, to.models_dir);
+  TakeText(from.dyn_models_dir, to.dyn_models_dir);
+  TakeText(from.microphone_name, to.microphone_name);
+  TakeText(from.speaker_name, to.speaker_name);
   static_cast<SdkEvents&>(to.events) = FromC(from.events);
   return to;
 }
 
 ProcessorAttributes FromC(const talvo_processor_attributes& from) {
   ProcessorAttributes to;
-  auto& [audio_attributes, asr_attributes, lt_config] = to;
-  audio_attributes = FromC(from.audio_attributes);
-  if (from.asr_attributes) asr_attributes = FromC(*from.asr_attributes);
-  if (from.lt_config) lt_config = FromC(*from.lt_config);
+  [[maybe_unused]] const auto& [audio_attributes, asr_attributes, lt_config] = to;
+  to.audio_attributes = FromC(from.audio_attributes);
+  if (from.asr_attributes) to.asr_attributes = FromC(*from.asr_attributes);
+  if (from.lt_config) to.lt_config = FromC(*from.lt_config);
   return to;
 }
 
 SynthesisParams FromC(const talvo_synthesis_params& from) {
   SynthesisParams to;
-  auto& [enable, model, device, gender, context, reason, is_mic, lt_config] = to;
-  enable = from.enable;
-  model = Value<ModelType>(from.model);
-  device = Text(from.device);
-  gender = Value<VoiceType>(from.gender);
-  context = Value<SynthesisContext>(from.context);
-  reason = Text(from.reason);
-  is_mic = from.is_mic;
-  if (from.lt_config) lt_config = FromC(*from.lt_config);
+  [[maybe_unused]] const auto& [enable, model, device, gender, context, reason, is_mic, lt_config] = to;
+  to.enable = from.enable;
+  to.model = Value<ModelType>(from.model);
+  TakeText(from.device, to.device);
+  to.gender = Value<VoiceType>(from.gender);
+  to.context = Value<SynthesisContext>(from.context);
+  TakeText(from.reason, to.reason);
+  to.is_mic = from.is_mic;
+  if (from.lt_config) to.lt_config = FromC(*from.lt_config);
   return to;
 }
 

@@ -1,4 +1,5 @@
-// Moves each record into its other form. What both forms share moves last, as one.
+// Moves each record into its other form, each field by its name. What both forms share moves last, as one. Taking
+// a record apart only counts its fields, so that a new one doesn't compile until it has a place here.
 #include "bridge/conversions.h"
 
 #include <algorithm>
@@ -71,29 +72,30 @@ xlink::LtConfiguration to_bridge(structs::LtConfiguration translation) {
 }
 
 xlink::QsiConfiguration to_bridge(structs::QsiConfiguration intelligence) {
-  auto& [action_items, discussion_points, fraud_alerts, free_text_notes, stt, pii, eoc, inbound, outbound] =
-      intelligence;
-  return {.qsi_action_items = action_items,
-          .qsi_discussion_points = discussion_points,
-          .qsi_fraud_alerts = fraud_alerts,
-          .qsi_free_text_notes = free_text_notes,
-          .stt_model_version = or_empty(std::move(stt)),
-          .pii_model_version = or_empty(std::move(pii)),
-          .eoc_model_version = or_empty(std::move(eoc)),
-          .inbound_model_parameters = or_empty(std::move(inbound)),
-          .outbound_model_parameters = or_empty(std::move(outbound))};
+  [[maybe_unused]] const auto& [action_items, discussion_points, fraud_alerts, free_text_notes, stt, pii, eoc,
+                                inbound, outbound] = intelligence;
+  return {.qsi_action_items = intelligence.qsi_action_items,
+          .qsi_discussion_points = intelligence.qsi_discussion_points,
+          .qsi_fraud_alerts = intelligence.qsi_fraud_alerts,
+          .qsi_free_text_notes = intelligence.qsi_free_text_notes,
+          .stt_model_version = or_empty(std::move(intelligence.stt_model_version)),
+          .pii_model_version = or_empty(std::move(intelligence.pii_model_version)),
+          .eoc_model_version = or_empty(std::move(intelligence.eoc_model_version)),
+          .inbound_model_parameters = or_empty(std::move(intelligence.inbound_model_parameters)),
+          .outbound_model_parameters = or_empty(std::move(intelligence.outbound_model_parameters))};
 }
 
 xlink::OptionalSettings to_bridge(structs::OptionalSettings settings) {
-  auto& [outbound_synthesis, inbound_synthesis, translation, intelligence] = settings;
-  const bool has_translation = translation.has_value(), has_intelligence = intelligence.has_value();
-  return {.outbound_requested_synthesis_state = outbound_synthesis.value_or(false),
-          .has_outbound_requested_synthesis_state = outbound_synthesis.has_value(),
-          .inbound_requested_synthesis_state = inbound_synthesis.value_or(false),
-          .has_inbound_requested_synthesis_state = inbound_synthesis.has_value(),
-          .lt_configuration = to_bridge_or_empty(std::move(translation)),
+  [[maybe_unused]] const auto& [outbound_synthesis, inbound_synthesis, translation, intelligence] = settings;
+  const bool has_translation = settings.lt_configuration.has_value();
+  const bool has_intelligence = settings.qsi_configuration.has_value();
+  return {.outbound_requested_synthesis_state = settings.outbound_requested_synthesis_state.value_or(false),
+          .has_outbound_requested_synthesis_state = settings.outbound_requested_synthesis_state.has_value(),
+          .inbound_requested_synthesis_state = settings.inbound_requested_synthesis_state.value_or(false),
+          .has_inbound_requested_synthesis_state = settings.inbound_requested_synthesis_state.has_value(),
+          .lt_configuration = to_bridge_or_empty(std::move(settings.lt_configuration)),
           .has_lt_configuration = has_translation,
-          .qsi_configuration = to_bridge_or_empty(std::move(intelligence)),
+          .qsi_configuration = to_bridge_or_empty(std::move(settings.qsi_configuration)),
           .has_qsi_configuration = has_intelligence};
 }
 
@@ -117,18 +119,19 @@ xlink::Preferences to_bridge(structs::Preferences preferences) {
 // Where a file comes from, and its digest, are for the download alone.
 xlink::ModelInfo to_bridge(structs::ModelInfo model) {
   std::string shown_version = model.extract_version_from_path();
-  auto& [type, is_outbound, is_download_required, version, url, path, sha256, source_accent, target_accent,
-         retentions_limit, key, is_dynamic] = model;
-  return {.model_type = type,
-          .is_download_required = is_download_required,
-          .model_version = std::move(shown_version),
-          .is_outbound = is_outbound,
-          .source_accent = or_empty(std::move(source_accent)),
-          .target_accent = or_empty(std::move(target_accent)),
-          .model_retentions_limit = retentions_limit,
-          .destination_path = path ? text::to_valid_utf8(path->native()) : "",
-          .ml_model_key = or_empty(std::move(key)),
-          .is_dynamic = is_dynamic};
+  [[maybe_unused]] const auto& [type, is_outbound, is_download_required, version, url, path, sha256,
+                                source_accent, target_accent, retentions_limit, key, is_dynamic] = model;
+  return {
+      .model_type = model.model_type,
+      .is_download_required = model.is_download_required,
+      .model_version = std::move(shown_version),
+      .is_outbound = model.is_outbound,
+      .source_accent = or_empty(std::move(model.source_accent)),
+      .target_accent = or_empty(std::move(model.target_accent)),
+      .model_retentions_limit = model.model_retentions_limit,
+      .destination_path = model.destination_path ? text::to_valid_utf8(model.destination_path->native()) : "",
+      .ml_model_key = or_empty(std::move(model.ml_model_key)),
+      .is_dynamic = model.is_dynamic};
 }
 
 xlink::SelectedModelsEventData to_bridge(structs::SelectedModelsEventData selected) {
@@ -139,53 +142,64 @@ xlink::SelectedModelsEventData to_bridge(structs::SelectedModelsEventData select
 
 xlink::ActivationEventData to_bridge(structs::ActivationEventData activation) {
   const bool has_features = !activation.sdk_features.sdk_features.empty();
-  return {{activation.success, activation.error_type, std::move(activation.message)},
-          std::move(activation.machine_name),
-          std::move(activation.headset),
-          std::move(activation.speaker),
-          activation.device_ready,
-          std::move(activation.user),
-          std::move(activation.group),
-          std::move(activation.supported_model_types),
-          std::move(activation.sdk_features),
-          has_features,
-          to_bridge(std::move(activation.settings)),
-          to_bridge(std::move(activation.preferences)),
-          std::move(activation.workspace_key),
-          std::move(activation.login_id),
-          activation.agent_id,
-          activation.team_id,
-          activation.workspace_id};
+  xlink::ActivationEventData converted{.machine_name = std::move(activation.machine_name),
+                                       .headset = std::move(activation.headset),
+                                       .speaker = std::move(activation.speaker),
+                                       .device_ready = activation.device_ready,
+                                       .user = std::move(activation.user),
+                                       .group = std::move(activation.group),
+                                       .supported_model_types = std::move(activation.supported_model_types),
+                                       .sdk_features = std::move(activation.sdk_features),
+                                       .has_sdk_features = has_features,
+                                       .settings = to_bridge(std::move(activation.settings)),
+                                       .preferences = to_bridge(std::move(activation.preferences)),
+                                       .workspace_key = std::move(activation.workspace_key),
+                                       .login_id = std::move(activation.login_id),
+                                       .agent_id = activation.agent_id,
+                                       .team_id = activation.team_id,
+                                       .workspace_id = activation.workspace_id};
+  static_cast<structs::SdkResult&>(converted) = std::move(activation);
+  return converted;
 }
 
 xlink::HeartbeatEventData to_bridge(structs::HeartbeatEventData heartbeat) {
-  auto& [user, group, supported_model_types, features, settings] = heartbeat;
-  const bool has_features = !features.sdk_features.empty();
-  return {std::move(user),     std::move(group), std::move(supported_model_types),
-          std::move(features), has_features,     to_bridge(std::move(settings))};
+  [[maybe_unused]] const auto& [user, group, supported_model_types, features, settings] = heartbeat;
+  const bool has_features = !heartbeat.sdk_features.sdk_features.empty();
+  return {.user = std::move(heartbeat.user),
+          .group = std::move(heartbeat.group),
+          .supported_model_types = std::move(heartbeat.supported_model_types),
+          .sdk_features = std::move(heartbeat.sdk_features),
+          .has_sdk_features = has_features,
+          .settings = to_bridge(std::move(heartbeat.settings))};
 }
 
 xlink::AuthConfig to_bridge(structs::AuthConfig login) {
-  return {login.mode, std::move(login.metadata.idp_id)};
+  return {.mode = login.mode, .idp_id = std::move(login.metadata.idp_id)};
 }
 
 xlink::InstallerIdVerifyEventData to_bridge(structs::InstallerIdVerifyEventData verified) {
-  return {{verified.success, verified.error_type, std::move(verified.message)},
-          std::move(verified.installer_id),
-          std::move(verified.group_id),
-          {all_to_bridge(std::move(verified.app_config.default_authentication_modes)),
-           to_bridge(std::move(verified.app_config.endpoint_authentication_mode))},
-          verified.status};
+  structs::AppConfig& app = verified.app_config;
+  xlink::InstallerIdVerifyEventData converted{
+      .installer_id = std::move(verified.installer_id),
+      .group_id = std::move(verified.group_id),
+      .app_config = {.default_authentication_modes =
+                         all_to_bridge(std::move(app.default_authentication_modes)),
+                     .endpoint_authentication_mode = to_bridge(std::move(app.endpoint_authentication_mode))},
+      .status = verified.status};
+  static_cast<structs::SdkResult&>(converted) = std::move(verified);
+  return converted;
 }
 
 // ---- Call insights
 
 xlink::InsightsFeedback to_bridge(structs::InsightsFeedback feedback) {
-  return {std::move(feedback.rating), or_empty(std::move(feedback.reason))};
+  return {.rating = std::move(feedback.rating), .reason = or_empty(std::move(feedback.reason))};
 }
 
 xlink::InsightsAlert to_bridge(structs::InsightsAlert alert) {
-  return {std::move(alert.alert_type), std::move(alert.content), or_empty(std::move(alert.severity))};
+  return {.alert_type = std::move(alert.alert_type),
+          .content = std::move(alert.content),
+          .severity = or_empty(std::move(alert.severity))};
 }
 
 xlink::InsightsData to_bridge(structs::InsightsData insights) {
@@ -214,26 +228,34 @@ xlink::CallInsightsEventData to_bridge(structs::CallInsightsEventData insights) 
 // ---- From the engine half
 
 structs::SdkInitConfig from_bridge(xlink::SdkInitConfig config) {
-  return {to_enum(config.env, enums::Environment::Production), std::move(config.logs_dir),
-          std::move(config.config_dir), std::move(config.model_dir), std::move(config.dyn_models_dir)};
+  return {.env = to_enum(config.env, enums::Environment::Production),
+          .logs_dir = std::move(config.logs_dir),
+          .config_dir = std::move(config.config_dir),
+          .model_dir = std::move(config.model_dir),
+          .dyn_models_dir = std::move(config.dyn_models_dir)};
 }
 
 structs::OAuth2Config from_bridge(xlink::OAuth2Config config) {
-  return {to_enum(config.mechanism, enums::AuthenticationMechanism::Unknown), std::move(config.code),
-          std::move(config.code_verifier), std::move(config.audience), std::move(config.redirect_uri)};
+  return {.mechanism = to_enum(config.mechanism, enums::AuthenticationMechanism::Unknown),
+          .code = std::move(config.code),
+          .code_verifier = std::move(config.code_verifier),
+          .audience = std::move(config.audience),
+          .redirect_uri = std::move(config.redirect_uri)};
 }
 
 structs::EndpointPreference from_bridge(xlink::UserPreferences preference) {
-  structs::EndpointPreference converted{std::move(preference.preference_key), false,
-                                        std::move(preference.reason), std::move(preference.updated_by)};
+  structs::EndpointPreference converted{.preference_key = std::move(preference.preference_key),
+                                        .reason = std::move(preference.reason),
+                                        .updated_by = std::move(preference.updated_by)};
   converted.new_value = chosen_value(std::move(preference));
   return converted;
 }
 
 structs::UpdateCallInsightsData from_bridge(xlink::UpdateCallInsightsData changes) {
-  structs::UpdateCallInsightsData converted{std::move(changes.additional_comments), {}};
+  structs::UpdateCallInsightsData converted{.additional_comments = std::move(changes.additional_comments)};
   for (xlink::UpdateInsightFeedbackItem& item : changes.feedback_items) {
-    converted.feedback_items.push_back({std::move(item.feedback_type), std::move(item.rating), std::nullopt});
+    converted.feedback_items.push_back(
+        {.feedback_type = std::move(item.feedback_type), .rating = std::move(item.rating)});
     if (!item.dislike_reason.empty()) {
       converted.feedback_items.back().dislike_reason = std::move(item.dislike_reason);
     }
