@@ -80,6 +80,28 @@ TEST(RequestsTest, CallTheHostBackWithCRecords) {
   EXPECT_EQ(heard, "one two, 2.0, 2.1");
 }
 
+// Whatever the defaults of C++ are, C hosts begin with them.
+TEST(RequestsTest, BeginWithTheDefaultsOfCpp) {
+  const AudioAttributes audio{.sampling_rate = 8000,
+                              .channels = 2,
+                              .model_name = "nc",
+                              .cloud_inferencing = false,
+                              .cloud_inferencing_params = {.use_pcm16 = true}};
+  const talvo_audio_attributes in_c =
+      DefaultOf(ProcessorAttributes{.audio_attributes = audio}).audio_attributes;
+  EXPECT_EQ(in_c.sampling_rate, 8000);
+  EXPECT_EQ(in_c.channels, 2);
+  EXPECT_THAT(in_c.model_name, IsNull());
+  EXPECT_FALSE(in_c.cloud_inferencing);
+  EXPECT_TRUE(in_c.cloud_inferencing_params.use_pcm16);
+  EXPECT_TRUE(DefaultOf(SynthesisParams{.enable = true}).enable);
+
+  const AppInitParams params = FromC(DefaultOf(InitParams()));
+  EXPECT_EQ(params.env, EnvironmentType::prod);
+  EXPECT_EQ(params.storage_dir, "./");
+  EXPECT_EQ(params.dyn_models_dir, "");
+}
+
 TEST(StatusTest, HasATextForPeople) {
   const char* const texts[] = {"OK",
                                "invalid argument",

@@ -167,4 +167,59 @@ SynthesisParams FromC(const talvo_synthesis_params& from) {
   return to;
 }
 
+// ---- What stands in a request before the host fills it in
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic error "-Wmissing-field-initializers"
+
+// Null stands for the default of all that C has pointers for.
+template <typename Value>
+static auto DefaultOf(const Value& value) {
+  if constexpr (std::is_arithmetic_v<Value>) {
+    return value;
+  } else if constexpr (std::is_enum_v<Value>) {
+    return static_cast<std::int32_t>(value);
+  } else {
+    return nullptr;
+  }
+}
+
+#define DEFAULT(name) .name = DefaultOf(from.name)
+
+static talvo_cloud_inferencing_params DefaultOf(const CloudInferencingParams& from) {
+  return {DEFAULT(use_pcm16)};
+}
+
+static talvo_audio_attributes DefaultOf(const AudioAttributes& from) {
+  return {DEFAULT(sampling_rate),
+          DEFAULT(channels),
+          DEFAULT(model_name),
+          DEFAULT(cloud_inferencing),
+          DEFAULT(cloud_inferencing_params),
+          DEFAULT(audio_pipeline_state_notify),
+          .user_data = nullptr};
+}
+
+talvo_init_params DefaultOf(const InitParams& from) {
+  return {DEFAULT(env),
+          DEFAULT(storage_dir),
+          DEFAULT(models_dir),
+          DEFAULT(dyn_models_dir),
+          DEFAULT(microphone_name),
+          DEFAULT(speaker_name),
+          .events = {}};
+}
+
+talvo_processor_attributes DefaultOf(const ProcessorAttributes& from) {
+  return {DEFAULT(audio_attributes), DEFAULT(asr_attributes), DEFAULT(lt_config)};
+}
+
+talvo_synthesis_params DefaultOf(const SynthesisParams& from) {
+  return {DEFAULT(enable),  DEFAULT(model),  DEFAULT(device), DEFAULT(gender),
+          DEFAULT(context), DEFAULT(reason), DEFAULT(is_mic), DEFAULT(lt_config)};
+}
+
+#undef DEFAULT
+#pragma GCC diagnostic pop
+
 }  // namespace talvo::c_api

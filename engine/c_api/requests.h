@@ -12,4 +12,9 @@ AppInitParams FromC(const talvo_init_params& from);
 ProcessorAttributes FromC(const talvo_processor_attributes& from);
 SynthesisParams FromC(const talvo_synthesis_params& from);
 
+// What stands in them before the host fills them in: the defaults of C++.
+talvo_init_params DefaultOf(const InitParams& from);
+talvo_processor_attributes DefaultOf(const ProcessorAttributes& from);
+talvo_synthesis_params DefaultOf(const SynthesisParams& from);
+
 }  // namespace talvo::c_api

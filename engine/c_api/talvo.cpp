@@ -117,20 +117,15 @@ const char* talvo_status_message(int status) {
 // ---- Records ---------------------------------------------------------------------------------------------
 
 talvo_init_params talvo_init_params_default() {
-  return {.env = static_cast<talvo_environment_type>(InitParams().env)};
+  return DefaultOf(InitParams());
 }
 
 talvo_processor_attributes talvo_processor_attributes_default() {
-  const AudioAttributes audio;
-  return {.audio_attributes = {.channels = audio.channels, .cloud_inferencing = audio.cloud_inferencing}};
+  return DefaultOf(ProcessorAttributes());
 }
 
 talvo_synthesis_params talvo_synthesis_params_default() {
-  const SynthesisParams params;
-  return {.model = static_cast<talvo_model_type>(params.model),
-          .gender = static_cast<talvo_voice_type>(params.gender),
-          .context = static_cast<talvo_synthesis_context>(params.context),
-          .is_mic = params.is_mic};
+  return DefaultOf(SynthesisParams());
 }
 
 void talvo_string_free(char* string) {
