@@ -53,3 +53,9 @@ set_target_properties(onnxruntime PROPERTIES
   IMPORTED_LOCATION ${TALVO_DEPS}/usr/lib/libtalvo_onnxruntime.so.1
   IMPORTED_SONAME libtalvo_onnxruntime.so.1
   INTERFACE_INCLUDE_DIRECTORIES ${TALVO_DEPS}/usr/include/onnxruntime)
+
+# The packages whose code gets into the libraries, be it from headers or archives, or is shipped beside them. Their
+# licences are installed (Install.cmake); the test package.brings_licences knows when one is missing.
+set(TALVO_INSIDE
+  libabsl-dev libasio-dev libcpu-features-dev libexpected-dev libfmt-dev libhowardhinnant-date-dev libicu-dev
+  libonnxruntime-dev libpugixml-dev libspdlog-dev libtgowt-dev nlohmann-json3-dev)

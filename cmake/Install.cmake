@@ -9,6 +9,24 @@ include(CMakePackageConfigHelpers)
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/include/talvo DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(FILES $<TARGET_FILE:onnxruntime> DESTINATION ${CMAKE_INSTALL_LIBDIR})
 
+# talvo_install_licences(folder packages [options of install()...]): Debian's copyright files of the packages. They
+# refer to texts that each Debian has; those that apply to code, not just to its packaging, come along. So do the
+# notices of all that is inside ONNX Runtime.
+function(talvo_install_licences folder packages)
+  foreach(package ${packages})
+    set(copyright /usr/share/doc/${package}/copyright)
+    if(NOT EXISTS ${copyright})
+      set(copyright ${TALVO_DEPS}${copyright})
+    endif()
+    install(FILES ${copyright} DESTINATION ${folder} RENAME ${package} ${ARGN})
+  endforeach()
+  set(texts Apache-2.0 CC0-1.0 MPL-2.0)
+  list(TRANSFORM texts PREPEND /usr/share/common-licenses/)
+  install(FILES ${texts} ${TALVO_DEPS}/usr/share/doc/libonnxruntime-dev/ThirdPartyNotices.txt
+          DESTINATION ${folder} ${ARGN})
+endfunction()
+talvo_install_licences(${CMAKE_INSTALL_DOCDIR}/licences "${TALVO_INSIDE}")
+
 set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/Talvo)
 configure_package_config_file(${CMAKE_CURRENT_LIST_DIR}/TalvoConfig.cmake.in ${CMAKE_BINARY_DIR}/TalvoConfig.cmake
                               INSTALL_DESTINATION ${package_dir} PATH_VARS CMAKE_INSTALL_LIBDIR CMAKE_INSTALL_INCLUDEDIR)
