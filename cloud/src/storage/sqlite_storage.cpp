@@ -65,6 +65,39 @@ bool lacks_a_column(Connection& connection, std::string_view table, const std::v
   return !rows && rows.error().message.starts_with("no such column");
 }
 
+// Gives the table the columns that it lacks. It is dropped when its rows can't take them, and also when it has none:
+// SQLite would then add any column, even beside one that damage has renamed, and which refuses all new rows.
+Expected<void, SqliteError> add_columns(Connection& connection, std::string_view table,
+                                        const std::vector<Column>& columns) {
+  std::vector<std::string> additions;
+  for (const Column& column : columns) {
+    if (!lacks_a_column(connection, table, {column})) continue;
+    additions.push_back(fmt::format("ALTER TABLE {} ADD {} {}", table, column.name, column.definition));
+  }
+  if (additions.empty()) return {};
+  const auto rows = connection.query(fmt::format("SELECT rowid FROM {} LIMIT 1", table), {});
+  if (!rows) return Unexpected<SqliteError>(rows.error());
+  if (!rows->empty()) {
+    auto added = execute_together(connection, additions);
+    if (added || added.error().code != SQLITE_ERROR) return added;  // a full disk, say, passes
+  }
+  log.warn("The table {} lacks a column, will drop and recreate it", table);
+  return execute_together(connection, {fmt::format("DROP TABLE {}", table)});
+}
+
+// No other process writes between the steps. Without the lock from the start, two that do the same would each drop
+// what the other has made.
+Expected<void, SqliteError> with_write_lock(Connection& connection,
+                                            const std::function<Expected<void, SqliteError>()>& steps) {
+  if (connection.in_transaction()) return steps();
+  if (auto begun = connection.execute("BEGIN IMMEDIATE", {}); !begun) {
+    return Unexpected<SqliteError>(std::move(begun.error()));
+  }
+  auto done = steps().and_then([&] { return connection.execute("COMMIT", {}).map([](std::size_t) {}); });
+  if (!done) (void)connection.execute("ROLLBACK", {});  // SQLite may have rolled back already
+  return done;
+}
+
 }  // namespace
 
 SqliteStorage::SqliteStorage(fs::path path, std::stop_token stop, Connection connection)
@@ -130,17 +163,17 @@ Expected<void, StorageError> SqliteStorage::create_table(std::string_view table,
                                                          std::string_view index) {
   std::vector<std::string> definitions;
   for (const Column& column : columns) definitions.push_back(column.name + " " + column.definition);
-  const std::string drop = fmt::format("DROP TABLE {}", table);
   Statements create{fmt::format("CREATE TABLE IF NOT EXISTS {} ({})", table, fmt::join(definitions, ", "))};
   if (!index.empty()) create.push_back(fmt::format("CREATE INDEX IF NOT EXISTS {}", index));
 
   return run<void>([&](Connection& connection) {
-    Statements statements = create;
+    Expected<void, SqliteError> complete;
     if (lacks_a_column(connection, table, columns)) {
-      log.warn("The table {} lacks a column, will drop and recreate it", table);
-      statements.insert(statements.begin(), drop);
+      complete = with_write_lock(connection, [&] { return add_columns(connection, table, columns); });
     }
-    return execute_together(connection, statements).map([&] { tables_[std::string(table)] = create; });
+    return complete.and_then([&] { return execute_together(connection, create); }).map([&] {
+      tables_[std::string(table)] = create;
+    });
   });
 }
 

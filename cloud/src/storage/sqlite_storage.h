@@ -53,8 +53,9 @@ class SqliteStorage {
 
   // Tables
 
-  // Does nothing when the table exists. One that lacks a column is of no use to anybody, and is made anew. `index`,
-  // such as "t_by_age ON t (created_at)", is made with the table.
+  // Does nothing when the table exists. One that lacks columns gets them; but when one of them may not be NULL and has
+  // no default, its rows can't, and it is made anew. `index`, such as "t_by_age ON t (created_at)", is made with the
+  // table.
   Expected<void, StorageError> create_table(std::string_view table, const std::vector<Column>& columns,
                                             std::string_view index = {});
   Expected<void, StorageError> drop_table(std::string_view table);

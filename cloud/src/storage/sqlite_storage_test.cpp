@@ -231,6 +231,37 @@ TEST_F(Storage, ReplacesAFileThatIsDamagedInside) {
   EXPECT_EQ(open()->read("k").value(), "new");
 }
 
+// All at once, in threads of two processes: whoever finds the column missing must not drop what another has written.
+TEST_F(Storage, AddsAColumnToATableOfAnEarlierVersion) {
+  const struct {
+    std::string definition;
+    std::size_t kept;  // of the one row that is there
+  } cases[] = {{"TEXT", 1}, {"INTEGER NOT NULL DEFAULT 7", 1}, {"TEXT NOT NULL", 0}, {"TEXT UNIQUE", 0}};
+  for (const auto& [definition, kept] : cases) {
+    ASSERT_TRUE(open()->drop_table("t"));
+    ASSERT_TRUE(open()->create_table("t", {{"a", "TEXT"}}));
+    ASSERT_TRUE(open()->insert("t", {{"a", "old"}}));
+    const pid_t child = fork();
+    const std::string process = child == 0 ? "child" : "parent";
+    {
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, value = process + std::to_string(i)] {
+          const auto storage = open();
+          const auto created = storage->create_table("t", {{"a", "TEXT"}, {"b", definition}});
+          EXPECT_TRUE(created) << created.error().text();
+          EXPECT_TRUE(storage->insert("t", {{"b", value}}));
+        });
+      }
+    }
+    if (child == 0) _exit(HasFailure());
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(open()->select("t").value().size(), 8 + kept) << definition;
+  }
+}
+
 // One damaged byte can change a name in the definition of a table.
 TEST_F(Storage, GoesOnWithATableWhoseColumnsHaveOtherNames) {
   for (const auto& [name, kept] : {std::pair("config_Value", true), {"config_walue", false}}) {

@@ -221,11 +221,31 @@ TEST_F(SqliteStore, DeletesARowThatDoesNotMatchItsIndex) {
   }
 }
 
-TEST_F(SqliteStore, MakesATableAnewThatLacksAColumn) {
-  add("lost");
-  ASSERT_TRUE(database->execute_raw("ALTER TABLE t RENAME status TO statuz"));
+// The columns that the first version had to have. An upgrade must not lose such rows, whatever columns it adds.
+TEST_F(SqliteStore, KeepsTheRowsOfATableThatLacksColumns) {
   add("kept");
-  EXPECT_EQ(next(), "kept");
+  ASSERT_TRUE(
+      database->execute_raw("CREATE TABLE old (id TEXT PRIMARY KEY, event_json TEXT NOT NULL, "
+                            "status TEXT NOT NULL, created_at TEXT NOT NULL, client_id TEXT NOT NULL)"));
+  ASSERT_TRUE(
+      database->execute_raw("INSERT INTO old SELECT id, event_json, status, created_at, client_id FROM t"));
+  ASSERT_TRUE(database->drop_table("t"));
+  ASSERT_TRUE(database->execute_raw("ALTER TABLE old RENAME TO t"));
+  store = open_table();
+  add("new");
+  EXPECT_THAT(bodies(store->get_pending_events("c")), ElementsAre("kept", "new"));
+}
+
+// Damage may have renamed it.
+TEST_F(SqliteStore, MakesATableAnewWhoseRowsCannotGetAColumn) {
+  for (const bool is_empty : {false, true}) {
+    if (!is_empty) add("lost");
+    const auto damaged = storage::SqliteStorage::open(directory.path()).value();
+    ASSERT_TRUE(damaged->execute_raw("ALTER TABLE t RENAME status TO statuz"));
+    const StoredTelemetryEvent kept = add("kept");
+    EXPECT_EQ(next(), "kept");
+    ASSERT_TRUE(store->delete_event(kept.id));
+  }
 }
 
 // The key lies in a part of the file that is sound, so only the writing of the row meets the damage.

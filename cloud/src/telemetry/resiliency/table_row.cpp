@@ -2,17 +2,26 @@
 #include "telemetry/resiliency/table_row.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <cctype>
 #include <charconv>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 #include "utils/json/json.h"
 
 namespace talvo_sdk::telemetry {
 namespace {
+
+std::vector<storage::Column> retry_columns() {
+  return {{"id", "TEXT PRIMARY KEY"},      {"event_json", "TEXT NOT NULL"},
+          {"status", "TEXT NOT NULL"},     {"retry_count", "INTEGER NOT NULL DEFAULT 0"},
+          {"created_at", "TEXT NOT NULL"}, {"last_attempt_at", "TEXT"},
+          {"retry_after", "TEXT"},         {"client_id", "TEXT NOT NULL"}};
+}
 
 // Each step of the reading fills a part of the event, or says what is wrong with the row.
 using Step = Expected<void, std::string>;
@@ -85,16 +94,16 @@ Step read_time(const storage::Row& row, const std::string& column, std::optional
 // Without the index the choice of the next row would read them all.
 Expected<void, storage::StorageError> create_retry_table(storage::SqliteStorage& database,
                                                          const std::string& table) {
-  return database.create_table(table,
-                               {{"id", "TEXT PRIMARY KEY"},
-                                {"event_json", "TEXT NOT NULL"},
-                                {"status", "TEXT NOT NULL"},
-                                {"retry_count", "INTEGER NOT NULL DEFAULT 0"},
-                                {"created_at", "TEXT NOT NULL"},
-                                {"last_attempt_at", "TEXT"},
-                                {"retry_after", "TEXT"},
-                                {"client_id", "TEXT NOT NULL"}},
+  return database.create_table(table, retry_columns(),
                                fmt::format("{0}_by_age ON {0} (client_id, created_at)", table));
+}
+
+Expected<void, storage::StorageError> copy_retry_rows(storage::SqliteStorage& database,
+                                                      const std::string& from, const std::string& to) {
+  std::vector<std::string> names;
+  for (const storage::Column& column : retry_columns()) names.push_back(column.name);
+  return database.execute_raw(
+      fmt::format("INSERT INTO {0} ({2}) SELECT {2} FROM {1}", to, from, fmt::join(names, ", ")));
 }
 
 std::string status_text(EventStatus status) {

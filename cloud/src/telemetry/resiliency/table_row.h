@@ -9,7 +9,8 @@
 //   retry_after      likewise
 //   client_id        whose row it is
 //
-// Other versions of the SDK read and write the same tables.
+// Other versions of the SDK read and write the same tables. So a new column has a default or may be NULL: older
+// versions write rows without it, and rows that wait are lost when they can't get it.
 #pragma once
 
 #include <string>
@@ -24,6 +25,10 @@ namespace talvo_sdk::telemetry {
 // Creates the table and its index where they are missing.
 Expected<void, storage::StorageError> create_retry_table(storage::SqliteStorage& database,
                                                          const std::string& table);
+
+// Copies all rows. The columns may stand in another order, since one that is added to a table comes last.
+Expected<void, storage::StorageError> copy_retry_rows(storage::SqliteStorage& database,
+                                                      const std::string& from, const std::string& to);
 
 std::string status_text(EventStatus status);
 std::string time_text(times::Instant time);

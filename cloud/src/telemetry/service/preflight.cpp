@@ -31,12 +31,11 @@ Result explained(std::string_view failure, const Expected<void, Error>& done) {
   return {};
 }
 
-// Another SDK on the same directory may have promoted or discarded first. Then there is nothing to copy.
+// Another SDK on the same directory may have promoted or discarded first. Then the table is empty.
 Expected<void, storage::StorageError> copy_preflight_rows(SqliteStorage& database) {
-  auto copied =
-      database.execute_raw(fmt::format("INSERT INTO {} SELECT * FROM {}", kPromotedTable, kPreflightTable));
-  if (!copied && copied.error().is_lack_of_table()) return {};
-  return copied;
+  return create_retry_table(database, kPreflightTable).and_then([&] {
+    return copy_retry_rows(database, kPreflightTable, kPromotedTable);
+  });
 }
 
 // All rows move or none: closing the connection rolls back what was not committed. The transaction takes the write

@@ -98,6 +98,18 @@ TEST(Preflight, MovesAllRowsOrNoneAndCanTryAgain) {
   EXPECT_THAT(p.arrived(), ElementsAre("1", "2"));
 }
 
+// Each table has the columns that the versions which have opened it knew.
+TEST(Preflight, MovesRowsBetweenTablesOfDifferentVersions) {
+  for (const std::string later : {"appinsights_events", "appinsights_preflight"}) {
+    Preflight p;
+    ASSERT_TRUE(p.queue("1"));
+    ASSERT_TRUE(create_retry_table(*p.database(), "appinsights_events"));
+    ASSERT_TRUE(p.database()->execute_raw("ALTER TABLE " + later + " ADD later TEXT"));
+    EXPECT_EQ(error_of(p.promote()), "");
+    EXPECT_THAT(p.arrived(), ElementsAre("1"));
+  }
+}
+
 TEST(Preflight, OutlivesAnotherServiceThatDiscardsTheTable) {
   Preflight p;
   TelemetryService other(p.delivery, p.system_info);
