@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "host.h"
+#include "retry_tables.h"
 #include "storage/sqlite_storage.h"
 
 namespace talvo {
@@ -69,6 +70,35 @@ TEST(TelemetryTest, LeavesToTheNextStartWhatASilentServerHasNotTaken) {
   EXPECT_EQ(host.server.wait_for(kPreLogin, 2).body, host.server.wait_for(kPreLogin, 1).body);
   EXPECT_EQ(Value(host.server.wait_for(kPreLogin, 3), "eventType"), "application_exit");
   EXPECT_EQ(Value(host.server.wait_for(kPreLogin, 4), "eventType"), "application_started");
+}
+
+// Each kind of event has a table of its own, which the login has to open.
+TEST(TelemetryTest, SendsAfterTheNextLoginAllThatHasWaited) {
+  Host host;
+  for (const char* path : {"POST /api/v1/events/*", "POST /api/v1/calls/*"})
+    host.server.on(path, Reply{.hold = Gate()});
+  auto sdk = host.CreateSdk();
+  ASSERT_TRUE(sdk->ActivateApiKey("key").success);
+  const auto processor = sdk->CreateAudioProcessor(Host::LocalProcessor());
+  ASSERT_TRUE(processor);
+  const std::vector<float> frame(1600);
+  for (int count = 0; count < 10; ++count) processor->ProcessFrame({frame.data(), frame.size()});
+  sdk->SendTelemetryEvent(7, R"({"data":{"callId":"c1","startTime":"2025-01-01T10:00:00Z"}})");
+  sdk->SendTelemetryEvent(10, R"({"data":{"name":"Custom"}})");
+  sdk.reset();
+  EXPECT_THAT(
+      WaitingEvents(host.directory.path()),
+      UnorderedElementsAre(Key("endpoint_call_counter_events"), Key("endpoint_metrics_events"),
+                           Key("endpoint_state_events"), Key("endpoint_telemetry_events"),
+                           Key("prelogin_events"), Key("sdk_metrics_events"), Key("transcript_events")));
+
+  for (const char* path : {"POST /api/v1/events/*", "POST /api/v1/calls/*"}) host.server.on(path, Reply{});
+  sdk = host.CreateSdk();
+  ASSERT_TRUE(sdk->ActivateApiKey("key").success);
+  for (int look = 0; look < 3000 && !WaitingEvents(host.directory.path()).empty(); ++look) {
+    std::this_thread::sleep_for(10ms);
+  }
+  EXPECT_THAT(WaitingEvents(host.directory.path()), IsEmpty());
 }
 
 TEST(TelemetryTest, SurvivesAnOutageAndAKill) {

@@ -35,8 +35,13 @@ void EndpointTelemetryEvent::set_group_settings(const GroupSettings& settings) {
   if (const auto taken = token_->set_text(settings.bearer_token); !taken) {
     log.error("Failed to parse bearer token from group settings as JWT: {}", taken.error());
   }
-  const std::lock_guard lock(mutex_);
-  group_settings_ = settings;
+  {
+    const std::lock_guard lock(mutex_);
+    group_settings_ = settings;
+  }
+  if (const auto ready = channel_.ensure_initialized(); !ready) {
+    log.error("Failed to initialize telemetry: {}", ready.error().text());
+  }
 }
 
 void EndpointTelemetryEvent::set_bearer_token(const auth_token::JwtToken& token) {

@@ -19,9 +19,10 @@ namespace talvo_sdk::endpoint {
 
 class EndpointTelemetryEvent {
  public:
-  // Touches neither disk nor network; the first event does.
+  // Touches neither disk nor network.
   explicit EndpointTelemetryEvent(const ProducerSetup& setup);
 
+  // The first ones also start the telemetry service, which posts what earlier runs have left.
   void set_group_settings(const GroupSettings& settings);
   void set_bearer_token(const auth_token::JwtToken& token);
   void restart_background_worker();
