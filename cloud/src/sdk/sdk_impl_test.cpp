@@ -31,6 +31,7 @@ using support::FakeUser;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
 using user::UserError;
 using Result = FakeUser::Result;
@@ -238,8 +239,8 @@ TEST(SdkImpl, LetsTheCloudHalfReportWhileTheEngineHalfFillsTheQueue) {
   EXPECT_THAT(log, Not(HasSubstr("free=129")));
 }
 
-// A logout that follows would otherwise overtake it.
-TEST(SdkImpl, HandsUsageOnWhileItsLoopIsBusy) {
+// A login or logout that follows would otherwise overtake them.
+TEST(SdkImpl, HandsUsageAndTheStartOnWhileItsLoopIsBusy) {
   Event done;
   Actor actor;
   actor.user.answer = [&](const std::string& call, const std::stop_token&) {
@@ -248,7 +249,9 @@ TEST(SdkImpl, HandsUsageOnWhileItsLoopIsBusy) {
   };
   actor.sdk->notify_qsi_drain("c");
   actor.sdk->send_telemetry_event(16, "{}");
-  EXPECT_THAT(actor.user.calls.All(), Contains("handle_telemetry_event RawUsageEvent {}"));
+  actor.sdk->send_telemetry_event(0, "{}");
+  EXPECT_THAT(actor.user.calls.All(), IsSupersetOf({"handle_telemetry_event RawUsageEvent {}",
+                                                    "handle_telemetry_event ApplicationStart {}"}));
   done.set();
 }
 
