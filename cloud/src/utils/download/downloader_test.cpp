@@ -40,6 +40,12 @@ struct Download {
   void start() {
     running = std::async(std::launch::async, [this] { return run(); });
   }
+  // What has come of start().
+  std::string outcome() {
+    if (running.wait_for(30s) == std::future_status::ready) return running.get();
+    stop.request_stop();
+    return "none after half a minute; it ended with " + running.get();
+  }
   static std::string text_of(const Result& result) { return result ? "ok" : result.error().text(); }
 
   Ranges ranges() const {
@@ -133,7 +139,7 @@ TEST(Downloader, TakesNoEmptyReplyForAFile) {
     download.start();
     ASSERT_TRUE(download.clock.await_sleeper(3s));
     download.clock.advance(3s);
-    EXPECT_EQ(download.running.get(), "ok");
+    EXPECT_EQ(download.outcome(), "ok");
     EXPECT_EQ(content_of(download.file), kFile);
   }
 }
@@ -194,7 +200,7 @@ TEST(Downloader, AsksABusyOrAbsentServerFourTimes) {
     ASSERT_TRUE(download.clock.await_sleeper(delay));
     download.clock.advance(delay);
   }
-  EXPECT_EQ(download.running.get(), "MaxRetriesExceeded { attempts: 4 }");
+  EXPECT_EQ(download.outcome(), "MaxRetriesExceeded { attempts: 4 }");
   EXPECT_EQ(download.ranges().size(), 4);
 }
 
@@ -239,7 +245,7 @@ TEST(Downloader, IsCancelledWhileTheServerIsSilentAndWhileItWaitsForTheNextAttem
       EXPECT_EQ(download.run(), "AlreadyInProgress");
 
       download.downloader.cancel(keep_partial);
-      EXPECT_EQ(download.running.get(), "Cancelled");
+      EXPECT_EQ(download.outcome(), "Cancelled");
       EXPECT_EQ(exists(download.partial), keep_partial);
     }
   }
@@ -257,15 +263,15 @@ TEST(Downloader, TakesTurnsWithAnotherThatWantsTheSameFile) {
   second.start();
   ASSERT_TRUE(second.clock.await_sleeper(200ms));
   second.downloader.cancel(false);
-  EXPECT_EQ(second.running.get(), "Cancelled");
+  EXPECT_EQ(second.outcome(), "Cancelled");
   EXPECT_TRUE(exists(first.partial));  // it is not the second one's to delete
 
   second.start();
   ASSERT_TRUE(second.clock.await_sleeper(200ms));
   gate.open();
-  EXPECT_EQ(first.running.get(), "ok");
+  EXPECT_EQ(first.outcome(), "ok");
   second.clock.advance(200ms);
-  EXPECT_EQ(second.running.get(), "ok");
+  EXPECT_EQ(second.outcome(), "ok");
   EXPECT_EQ(content_of(first.file), kFile);
   EXPECT_FALSE(exists(first.partial));
   EXPECT_THAT(first.ranges(), ElementsAre("all"));
@@ -283,7 +289,7 @@ TEST(Downloader, PausesAfterEveryFourKibibytesWhileALimitIsSet) {
     download.clock.advance(40ms);
   }
   download.downloader.cancel(true);
-  EXPECT_EQ(download.running.get(), "Cancelled");
+  EXPECT_EQ(download.outcome(), "Cancelled");
 
   // The clock stands still, so none of these pauses.
   for (const std::uint64_t limit : {std::uint64_t{0}, std::uint64_t{4001}, std::uint64_t{1} << 54}) {
