@@ -24,6 +24,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
+// Each lives in a process of its own, which support::log_of starts: the log of a process ends with its first SDK. Its
+// server is made there too, since a fork copies no threads.
 class Desktop {
  public:
   Desktop() {
@@ -64,55 +66,62 @@ class Desktop {
   support::Received<std::string> heard_;
 };
 
-class OwnDevicesTest : public testing::Test, protected Desktop {};
+TEST(OwnDevicesTest, EngagesEchoCancellationWhileOneProgramHasBothDirections) {
+  support::log_of([] {
+    Desktop desktop;
+    desktop.account_.settings["isEchoCancellationEnabled"] = true;
+    desktop.params_.events.device_in_use_notify = [&](const DeviceInUseData& use) {
+      desktop.heard_.Add(std::string(GetEnumName(use.device)) + (use.in_use ? " used" : " free"));
+    };
+    // On the SDK thread, so that both have expired before it looks at who is left, however short its delay.
+    desktop.params_.events.audio_devices_notify = [&](const auto&) {
+      for (const bool is_mic : {true, false}) desktop.Phone(is_mic, AudioDeviceState::Expired);
+    };
+    const auto sdk = desktop.CreateAndLogIn();
+    for (const bool is_mic : {true, false}) desktop.Phone(is_mic, AudioDeviceState::Active);
+    EXPECT_THAT(desktop.heard_.Await(2), ElementsAre("Microphone used", "Speaker used"));
+    desktop.AwaitEvent("states", R"("micEngagedStatus":true)");
+    EXPECT_THAT(desktop.AwaitEvent("telemetry", R"("eventName":"AecCallEngaged")"),
+                HasSubstr("Talvo Microphone"));
 
-TEST_F(OwnDevicesTest, EngagesEchoCancellationWhileOneProgramHasBothDirections) {
-  account_.settings["isEchoCancellationEnabled"] = true;
-  params_.events.device_in_use_notify = [&](const DeviceInUseData& use) {
-    heard_.Add(std::string(GetEnumName(use.device)) + (use.in_use ? " used" : " free"));
-  };
-  // On the SDK thread, so that both have expired before it looks at who is left, however short its delay.
-  params_.events.audio_devices_notify = [&](const auto&) {
-    for (const bool is_mic : {true, false}) Phone(is_mic, AudioDeviceState::Expired);
-  };
-  const auto sdk = CreateAndLogIn();
-  for (const bool is_mic : {true, false}) Phone(is_mic, AudioDeviceState::Active);
-  EXPECT_THAT(heard_.Await(2), ElementsAre("Microphone used", "Speaker used"));
-  AwaitEvent("states", R"("micEngagedStatus":true)");
-  EXPECT_THAT(AwaitEvent("telemetry", R"("eventName":"AecCallEngaged")"), HasSubstr("Talvo Microphone"));
-
-  platform_.observer->DeviceChangeUpdate();
-  EXPECT_THAT(AwaitEvent("telemetry", R"("eventName":"AecCallDisengaged")"),
-              HasSubstr(R"("reason":"call_ended")"));
+    desktop.platform_.observer->DeviceChangeUpdate();
+    EXPECT_THAT(desktop.AwaitEvent("telemetry", R"("eventName":"AecCallDisengaged")"),
+                HasSubstr(R"("reason":"call_ended")"));
+  });
 }
 
-TEST_F(OwnDevicesTest, TracksCallsOnceTheModelsOfSpeechIntelligenceHaveArrived) {
-  account_.features["speech_intelligence"] = {{"metadata", nlohmann::json::object()}};
-  account_.settings["qsiConfiguration"] = {
-      {"sttModelVersion", "1.0"}, {"piiModelVersion", "1.1"}, {"eocModelVersion", "1.2"}};
-  for (const auto& [product, version] : {std::pair("STT", "1.0"), {"PII", "1.1"}, {"EOC", "1.2"}}) {
-    const std::string file = test::TestModel(fmt::format("call/{}1.0.ONNX.hdf5", product));
-    account_.releases[version] = {fmt::format("{}{}.ONNX.hdf5", product, version), support::content_of(file)};
-  }
-  params_.events.qsi_models_readiness_notify = [&](bool ready) { heard_.Add(ready ? "ready" : "loading"); };
-  support::Received<CallTrackEventData> calls;
-  params_.events.call_track_notify = [&](const CallTrackEventData& call) {
-    if (!call.call_id.empty()) calls.Add(call);
-  };
-  const auto sdk = CreateAndLogIn();
-  ASSERT_TRUE(heard_.AwaitValue("ready"));
+TEST(OwnDevicesTest, TracksCallsOnceTheModelsOfSpeechIntelligenceHaveArrived) {
+  support::log_of([] {
+    Desktop desktop;
+    desktop.account_.features["speech_intelligence"] = {{"metadata", nlohmann::json::object()}};
+    desktop.account_.settings["qsiConfiguration"] = {
+        {"sttModelVersion", "1.0"}, {"piiModelVersion", "1.1"}, {"eocModelVersion", "1.2"}};
+    for (const auto& [product, version] : {std::pair("STT", "1.0"), {"PII", "1.1"}, {"EOC", "1.2"}}) {
+      const std::string file = test::TestModel(fmt::format("call/{}1.0.ONNX.hdf5", product));
+      desktop.account_.releases[version] = {fmt::format("{}{}.ONNX.hdf5", product, version),
+                                            support::content_of(file)};
+    }
+    desktop.params_.events.qsi_models_readiness_notify = [&](bool ready) {
+      desktop.heard_.Add(ready ? "ready" : "loading");
+    };
+    support::Received<CallTrackEventData> calls;
+    desktop.params_.events.call_track_notify = [&](const CallTrackEventData& call) {
+      if (!call.call_id.empty()) calls.Add(call);
+    };
+    const auto sdk = desktop.CreateAndLogIn();
+    ASSERT_TRUE(desktop.heard_.AwaitValue("ready"));
 
-  Phone(true, AudioDeviceState::Active);
-  const std::string call_id = calls.Await(1).at(0).call_id;
-  sdk->StopCallAsync();
-  EXPECT_NE(calls.Await(2).at(1).end_time, "");
-  AwaitEvent("qsi/counters", call_id);
-  EXPECT_THAT(server_.wait_for("POST /api/v1/calls/" + call_id + "/transcripts").body,
-              HasSubstr("Completed"));
+    desktop.Phone(true, AudioDeviceState::Active);
+    const std::string call_id = calls.Await(1).at(0).call_id;
+    sdk->StopCallAsync();
+    EXPECT_NE(calls.Await(2).at(1).end_time, "");
+    desktop.AwaitEvent("qsi/counters", call_id);
+    EXPECT_THAT(desktop.server_.wait_for("POST /api/v1/calls/" + call_id + "/transcripts").body,
+                HasSubstr("Completed"));
+  });
 }
 
-// The log is written by a child process, which must start the server's threads itself.
-TEST(EnrolledVoiceTest, GoesToTheAccountAndNotToTheLog) {
+TEST(OwnDevicesTest, SendsAnEnrolledVoiceToTheAccountAndNotToTheLog) {
   constexpr auto kManual = VoicePersonalisationType::Manual;
   const std::string former = SpeakerEmbeddingToBase64({0.1F, 0.2F, 0.3F});
   const std::string enrolled = SpeakerEmbeddingToBase64({0.25F, 0.5F, 0.75F});
