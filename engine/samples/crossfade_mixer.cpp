@@ -5,6 +5,7 @@
 #include <cmath>
 #include <filesystem>
 #include <numeric>
+#include <utility>
 
 #include "common/log.h"
 
@@ -159,14 +160,14 @@ void AudioCrossfadeMixer::Tail::Record(std::span<const float> block) {
 void AudioCrossfadeMixer::Tail::Play() {
   if (playing || count == 0) return;
   playing = true;
+  next = (end + samples.size() - count) % samples.size();
   remaining = count;
 }
 
 float AudioCrossfadeMixer::Tail::Next() {
   if (!playing || remaining == 0) return 0;
-  const std::size_t position = (end + samples.size() - remaining) % samples.size();
   --remaining;
-  return samples[position];
+  return samples[std::exchange(next, (next + 1) % samples.size())];
 }
 
 }  // namespace talvo

@@ -47,7 +47,8 @@ class AudioCrossfadeMixer {
     std::size_t end = 0;  // where the next sample goes
     std::size_t count = 0;
     bool playing = false;
-    std::size_t remaining = 0;
+    // What is to be played next, and how many from there on.
+    std::size_t next = 0, remaining = 0;
   };
 
   void FollowHi(std::span<const float> hi);

@@ -67,6 +67,15 @@ TEST_F(CrossfadeMixerTest, RepeatsTheTranslationsEndWhenItBreaksOff) {
   EXPECT_THAT(Next(std::nullopt), Is(kVoiceAlone));
 }
 
+TEST_F(CrossfadeMixerTest, SkipsNothingOfThatEndAfterAQuietBlock) {
+  for (const float hi : {0.2F, 0.3F, 0.4F, 0.5F}) Next(hi);
+  Next(std::nullopt);  // repeats the first of them
+  Next(0.0F);
+  constexpr float kWeight = 0.25F;  // after three quarters of the fade
+  const float voice = (kDucking + (1 - kDucking) * std::sqrt(1 - kWeight)) * kVoiceAlone;
+  EXPECT_NEAR(Next(std::nullopt).back(), voice + std::sqrt(kWeight) * 0.3F, 1e-4);
+}
+
 TEST_F(CrossfadeMixerTest, WaitsForTheVoiceAlone) {
   mixer_.PushStream1(std::vector(kBlock, kHi));
   mixer_.PushStream2(std::vector(kBlock - 1, kLo));
