@@ -12,10 +12,7 @@ namespace {
 // What is left out at once.
 constexpr int kPieceMs = 10;
 
-// Sound counts as unneeded when so much has been heard without it. A host whose frames come in bursts, or a
-// machine that is busy now and then, needs it only at times.
-constexpr int kWatchMs = 1000;
-// So much stays all the same, for threads that are woken a little late.
+// So much stays in any case, and at least one of the host's frames, for threads that are woken a little late.
 constexpr int kReserveMs = 20;
 
 // How long a gap lasts at least. Each makes the sound later by its own length, and so gives the worker more
@@ -36,6 +33,8 @@ void ConvertedSound::Restart(int ms, int rate) {
   ring_.Reallocate(AudioUtils::SamplesIn(ms, rate));
   pauses_ = {};
   left_out_ = 0;
+  missed_ = 0;
+  stalls_ = {};
   gap_left_ = 0;
   WatchAnew();
 }
@@ -67,18 +66,21 @@ std::span<float> ConvertedSound::LeaveOutPauses(std::span<float> block, std::siz
 // ---- The audio thread ------------------------------------------------------------------------------------
 
 bool ConvertedSound::Pop(std::span<float> out) {
-  if (out.size() <= gap_left_) {
-    gap_left_ -= out.size();
-    return false;
+  const bool there = (gap_left_ == 0 || gap_left_ < out.size()) && ring_.Pop(out);
+  if (there) {
+    gap_left_ = 0;
+  } else {
+    Miss(out.size());
   }
-  if (ring_.Pop(out)) {
-    Watch(out.size());
-    return true;
-  }
-  const std::size_t gap = AudioUtils::SamplesIn(kShortestGapMs, rate_);
-  gap_left_ = gap - std::min(gap, out.size());
-  WatchAnew();
-  return false;
+  Watch(out.size());
+  return there;
+}
+
+void ConvertedSound::Miss(std::size_t count) {
+  if (gap_left_ == 0) gap_left_ = AudioUtils::SamplesIn(kShortestGapMs, rate_);
+  gap_left_ -= std::min(gap_left_, count);
+  missed_ += count;
+  unneeded_ = 0;
 }
 
 void ConvertedSound::Drop() {
@@ -89,17 +91,22 @@ void ConvertedSound::Drop() {
 void ConvertedSound::Watch(std::size_t count) {
   // In this order: the worker changes them in the other, so no pause counts before what followed it is here.
   const std::size_t left_out = left_out_;
-  least_left_ = std::min(least_left_, left_out + ring_.Size());
+  const std::size_t unheard = left_out + ring_.Size();
+  least_lead_ = std::min(least_lead_, static_cast<std::ptrdiff_t>(unheard - missed_));
+  longest_frame_ = std::max(longest_frame_, count);
   watched_ += count;
-  if (watched_ < AudioUtils::SamplesIn(kWatchMs, rate_)) return;
-  const std::size_t unneeded = least_left_ - std::min(least_left_, AudioUtils::SamplesIn(kReserveMs, rate_));
+  if (watched_ < static_cast<std::size_t>(rate_)) return;
+  stalls_.AddSecond(least_lead_);
+  const std::size_t reserve = std::max(longest_frame_, AudioUtils::SamplesIn(kReserveMs, rate_));
+  const auto unneeded = stalls_.LeastToExpect() + static_cast<std::ptrdiff_t>(missed_ - reserve);
   WatchAnew();
-  unneeded_ = unneeded;
+  unneeded_ = static_cast<std::size_t>(std::max<std::ptrdiff_t>(unneeded, 0));
 }
 
 void ConvertedSound::WatchAnew() {
   unneeded_ = 0;
-  least_left_ = std::numeric_limits<std::size_t>::max();
+  least_lead_ = std::numeric_limits<std::ptrdiff_t>::max();
+  longest_frame_ = 0;
   watched_ = 0;
 }
 

@@ -4,8 +4,8 @@
 //   if (sound.Pop(out)) Play(out);    // the audio thread
 //
 // When either side stalls, the audio thread finds nothing for a while, and all that follows is so much later.
-// Speech is never cut to make up for that. Pauses are: while more lies here than the audio thread has needed
-// lately, Push leaves out what is quiet beside the speech around it.
+// Speech is never cut to make up for that. Pauses are: while more lies here than the next stall is likely to
+// need (stall_memory.h), Push leaves out what is quiet beside the speech around it.
 #pragma once
 
 #include <atomic>
@@ -13,6 +13,7 @@
 #include <span>
 
 #include "audio/converter/pause_finder.h"
+#include "audio/converter/stall_memory.h"
 #include "samples/ring.h"
 
 namespace talvo {
@@ -31,6 +32,7 @@ class ConvertedSound {
 
  private:
   std::span<float> LeaveOutPauses(std::span<float> block, std::size_t most);
+  void Miss(std::size_t count);
   void Watch(std::size_t count);
   void WatchAnew();
 
@@ -45,9 +47,12 @@ class ConvertedSound {
   std::atomic<std::size_t> left_out_ = 0;
   std::atomic<std::size_t> unneeded_ = 0;
 
-  // The audio thread's. What would have lain here if nothing had ever been left out, at the least while the
-  // last `watched_` samples were heard.
-  std::size_t least_left_ = 0;
+  // The audio thread's. It has asked for `missed_` samples in vain since Restart.
+  std::size_t missed_ = 0;
+  StallMemory stalls_;
+  // While the last `watched_` samples were asked for, at most a second.
+  std::ptrdiff_t least_lead_ = 0;
+  std::size_t longest_frame_ = 0;
   std::size_t watched_ = 0;
   // Samples that are still to stay away since the ring ran dry.
   std::size_t gap_left_ = 0;

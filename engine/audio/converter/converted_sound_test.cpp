@@ -30,22 +30,24 @@ bool IsSpoken(float sample) {
 }
 
 struct Call {
-  std::size_t block;  // frames that are converted at once
+  std::size_t block;  // so many times ten milliseconds are converted at once
   std::size_t burst;  // frames that the host has at once
   float noise;
-  float click = 0;  // in the first word; a model may give anything
+  float click = 0;        // in the first word; a model may give anything
+  std::size_t frame = 1;  // as long as so many times ten milliseconds
 };
 
 class ConvertedCall {
  public:
-  explicit ConvertedCall(const Call& call) : call_(call), talk_(Talk(10, call.noise)) {
+  explicit ConvertedCall(const Call& call, std::size_t seconds = 10)
+      : call_(call), talk_(Talk(seconds, call.noise)) {
     if (call.click != 0) talk_[kRate / 10] = call.click;
     sound_.Restart(500, kRate);
   }
 
   // The worker converts only between the host's bursts, and not at all during a stall.
   void Run(std::size_t ms, bool stalled = false) {
-    for (const std::size_t end = said_ + ms * kRate / 1000; said_ < end;) {
+    for (end_ += ms * kRate / 1000; said_ < end_;) {
       for (std::size_t i = 0; i < call_.burst; ++i) ProcessFrame();
       while (!stalled && said_ - converted_ >= call_.block * kFrame) ConvertBlock();
     }
@@ -69,8 +71,8 @@ class ConvertedCall {
 
  private:
   void ProcessFrame() {
-    said_ += kFrame;
-    std::vector<float> frame(kFrame);
+    std::vector<float> frame(call_.frame * kFrame);
+    said_ += frame.size();
     if (sound_.Pop(frame)) {
       heard_.insert(heard_.end(), frame.begin(), frame.end());
     } else {
@@ -87,7 +89,7 @@ class ConvertedCall {
   const Call call_;
   std::vector<float> talk_;
   ConvertedSound sound_;
-  std::size_t said_ = 0, converted_ = 0;
+  std::size_t end_ = 0, said_ = 0, converted_ = 0;
   std::vector<float> heard_;
 };
 
@@ -106,6 +108,55 @@ TEST(ConvertedSound, CatchesUpInPausesAfterAStallAndCutsNoWord) {
     EXPECT_LT(call.DelayMs(), 100U);
     EXPECT_EQ(call.gaps, 0);
   }
+}
+
+// The first stalls are heard. Then enough lies ready for the others, until they have stayed away for a while.
+TEST(ConvertedSound, KeepsWhatRecurringStallsNeed) {
+  for (const Call& example : {Call{2, 1, 0.02F}, {5, 1, 0.02F, 0, 3}}) {
+    SCOPED_TRACE(testing::Message() << "blocks of " << example.block << ", frames of " << example.frame);
+    ConvertedCall call(example, 300);
+    const auto stall_each_four_seconds = [&](int times) {
+      for (int i = 0; i < times; ++i) {
+        call.Run(400);
+        call.Run(90, true);
+        call.Run(3510);
+      }
+    };
+    stall_each_four_seconds(10);
+    call.gaps = 0;
+    stall_each_four_seconds(10);
+    EXPECT_EQ(call.gaps, 0);
+    call.Run(200'000);
+    call.Run(400, true);
+    call.Run(8200);  // until a word
+    EXPECT_LT(call.DelayMs(), 200U);
+  }
+}
+
+// A block that is late by a moment costs a whole frame when there is less.
+TEST(ConvertedSound, KeepsOneOfTheHostsFrames) {
+  for (const std::size_t block : {5, 10}) {
+    ConvertedCall call({block, 1, 0.02F, 0, 3});
+    call.Run(300);
+    call.Run(400, true);
+    call.Run(8000);
+    call.gaps = 0;
+    for (int i = 0; i < 10; ++i) {
+      call.Run(30, true);
+      call.Run(60);
+    }
+    EXPECT_EQ(call.gaps, 0) << "blocks of " << block;
+  }
+}
+
+TEST(ConvertedSound, EndsAGapWithTheFirstSoundAfterIt) {
+  ConvertedSound sound;
+  sound.Restart(500, kRate);
+  std::vector<float> frame(kFrame), short_frame(kFrame / 4), block(kFrame * 2);
+  EXPECT_FALSE(sound.Pop(short_frame));
+  EXPECT_TRUE(sound.Push(block));
+  EXPECT_TRUE(sound.Pop(frame));
+  EXPECT_TRUE(sound.Pop(short_frame));
 }
 
 }  // namespace
