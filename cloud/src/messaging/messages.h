@@ -72,10 +72,12 @@ struct Messages {
   struct ModelDownloadFailed {
     std::string file_name;
     std::string error;
+    bool needs_new_link = false;  // its link may have expired: the releases are asked for once more
 
     void fields(auto& f) {
       f.debug_only("file_name", file_name);
       f.debug_only("error", error);
+      f.debug_only("needs_new_link", needs_new_link);
     }
   };
   // With what the dashboard service knows the user from now on; none after a logout.

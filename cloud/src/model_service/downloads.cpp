@@ -136,7 +136,7 @@ void ModelService::handle_download_event(const DownloadEvent& event) {
       handle_download_completed(std::any_cast<ModelInfo>(event.item.subject));
       break;
     case DownloadEvent::Failed:
-      post(Messages::ModelDownloadFailed{event.item.id, event.error}, "message");
+      post(Messages::ModelDownloadFailed{event.item.id, event.error, event.needs_new_link}, "message");
       break;
     case DownloadEvent::Cancelled:
       log.debug("download cancelled for {}", event.item.id);

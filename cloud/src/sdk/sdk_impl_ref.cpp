@@ -97,6 +97,8 @@ void SdkImplRef::process_message(Messages message) {
       [&](Messages::ModelDownloadFailed& m) {
         handle_model_download_telemetry_event("ModelDownloadFailed", m.file_name);
         untagged_log.warn("Model download failed: file={}, error={}", m.file_name, m.error);
+        if (!m.needs_new_link) return;
+        logged("Failed to get selected models", user_.fetch_selected_models(stop_), stop_);
       },
       [&](Messages::SelectedModels& m) {
         log.debug("Selected models event received ({} models)", m.data.models.size());

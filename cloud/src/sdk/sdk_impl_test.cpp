@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "loopback/server.h"
+#include "support/account_setup.h"
 #include "support/event.h"
 #include "support/fake_engine_end.h"
 #include "support/fake_user_service.h"
@@ -18,6 +19,7 @@
 #include "support/manual_clock.h"
 #include "support/temporary_directory.h"
 #include "telemetry/service/telemetry_service.h"
+#include "user/service/user_service.h"
 #include "utils/http/http_client.h"
 
 namespace talvo_sdk::sdk {
@@ -339,6 +341,37 @@ TEST(SdkImpl, RunsOneModelCheckAtATime) {
   }
   ASSERT_TRUE(ended_threads.AwaitValue("thread", kChecks));
   EXPECT_EQ(actor.user.calls.All().size(), kChecks + 3);
+}
+
+// Links are signed for an hour or so, and may have expired when the group's hours come.
+TEST(SdkImpl, AsksForANewLinkToAModelThatHadToWait) {
+  support::AccountSetup setup;
+  setup.clock.set_wall(std::chrono::floor<std::chrono::days>(setup.clock.wall_now()));
+  setup.account.settings.update({{"timezone", "UTC"}, {"hbFrequencyInSeconds", 86'400}});
+  setup.account.settings["downloadPreferences"].update({{"startTime", "00:10"}, {"endTime", "01:00"}});
+  setup.account.settings["ncConfiguration"]["outboundModelVersion"] = "3.0";
+  setup.account.releases["3.0"] = {"OB-NC3.0.ONNX.hdf5", "weights"};
+  setup.account.serve(setup.server);
+  const loopback::Reply expired{.status = 403};
+  setup.server.on("GET /models/*", expired, expired, expired, expired, loopback::Reply{.body = "weights"});
+
+  const user::Directories directories{setup.directory.path(), setup.directory.path() / "models",
+                                      setup.directory.path() / "dynamic"};
+  FakeEngine engine;
+  SdkImpl sdk(
+      {}, setup.services(),
+      [&](tasks::Runtime& runtime, telemetry::Delivery& delivery, messaging::Sender sender) {
+        return std::make_unique<user::UserService>(runtime, delivery, types::enums::Environment::Staging,
+                                                   setup.services(), directories, setup.system_info,
+                                                   std::move(sender));
+      },
+      setup.clock);
+  sdk.set_event_callback(engine.callback());
+  sdk.activate_user("G1", "u", false);
+  ASSERT_TRUE(setup.clock.await_sleeper(30s));
+  setup.clock.advance(10min);
+  EXPECT_TRUE(engine.events.AwaitValue("model_ready_event_notify " +
+                                       (directories.dyn_models_dir / "OB-NC3.0.ONNX.hdf5").native()));
 }
 
 // ---- The end

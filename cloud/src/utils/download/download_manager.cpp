@@ -85,6 +85,9 @@ bool DownloadManager::wait_for_pending_item(const std::stop_token& stop) {
 
 bool DownloadManager::wait_for_download_window(const std::stop_token& stop) {
   while (!is_window_open()) {
+    std::unique_lock lock(mutex_);
+    queue_.let_wait();
+    lock.unlock();
     if (!runtime_.clock().sleep_for(kWindowPoll, stop)) return false;
   }
   return true;
@@ -189,10 +192,12 @@ void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::strin
   }
   queued->state = DownloadState::Failed;
   queued->error = error;
+  const bool needs_new_link = queued->has_waited && !queued->asked_for_link;
+  queued->asked_for_link |= needs_new_link;
   lock.unlock();
   manager_log.error("Download failed for {} after {} attempts: {}", log_name(entry.item), kMostRetries,
                     error);
-  send({DownloadEvent::Failed, entry.item, error});
+  send({DownloadEvent::Failed, entry.item, error, needs_new_link});
 }
 
 bool DownloadManager::remove(const DownloadQueueItem& entry) {

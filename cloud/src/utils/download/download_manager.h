@@ -36,7 +36,8 @@ struct DownloadEvent {
 
   Kind kind;
   const DownloadItem& item;
-  std::string error = {};  // why it has Failed
+  std::string error = {};       // why it has Failed
+  bool needs_new_link = false;  // it has waited for the window, and its link may have expired: add it again
 };
 
 class DownloadManager {

@@ -47,7 +47,8 @@ struct Manager {
 
   void note(const DownloadEvent& event) {
     constexpr std::array kNames = {"started", "completed", "failed", "cancelled"};
-    events.Add(fmt::format("{} {}{}", kNames[event.kind], event.item.id, event.item.version));
+    events.Add(fmt::format("{} {}{}{}", kNames[event.kind], event.item.id, event.item.version,
+                           event.needs_new_link ? ", needs a new link" : ""));
   }
 
   support::ManualClock clock;
@@ -170,6 +171,25 @@ TEST(DownloadManager, WaitsForTheWindowInItsTimeZoneAndTakesTheNewestLinkThen) {
 
   manager.manager.set_download_time_window(DownloadTimeWindow::from_strings("12:00", "12:01", "Nowhere"));
   EXPECT_TRUE(manager.works_off_its_queue());
+}
+
+TEST(DownloadManager, AsksOnceForANewLinkAfterAWait) {
+  Manager manager;  // it is midnight in UTC
+  manager.manager.set_download_time_window(DownloadTimeWindow::from_strings("01:00", "02:00", "UTC"));
+  manager.server.on("GET /A1", Reply{.status = 403});
+  for (int day = 0; day < 3; ++day) {
+    manager.add(manager.item("A", "1"));
+    ASSERT_TRUE(manager.clock.await_sleeper(30s));
+    manager.clock.advance(1h);
+    ASSERT_TRUE(manager.events.AwaitValue(day == 0 ? "failed A1, needs a new link" : "failed A1")) << day;
+    manager.events.Clear();
+    manager.clock.advance(23h);
+  }
+
+  manager.manager.set_download_time_window({});
+  manager.server.on("GET /B1", Reply{.status = 403});
+  manager.add(manager.item("B", "1"));
+  EXPECT_TRUE(manager.events.AwaitValue("failed B1")) << "it hasn't waited";
 }
 
 TEST(DownloadManager, StopsInEveryWaitAndStartsAfresh) {

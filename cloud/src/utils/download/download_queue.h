@@ -32,6 +32,9 @@ struct DownloadQueueItem {
   std::uint64_t number = 0;
   DownloadState state = DownloadState::Pending;
   int retry_count = 0;
+  bool has_waited = false;  // for the window since its link came, which may have expired by now
+  // Its owner has been asked for another link, once: one that is wrong for good would be asked for every day.
+  bool asked_for_link = false;
   std::string error = {};        // why it has Failed
   std::stop_source cancel = {};  // ends its download
 };
@@ -46,6 +49,8 @@ class DownloadQueue {
 
   // The pending entry of the highest priority, among equals the oldest. Null when none is pending.
   DownloadQueueItem* next();
+  // Notes that the pending entries have to wait for the window.
+  void let_wait();
   DownloadQueueItem* find(std::uint64_t number);
   // False when the entry has gone already.
   bool remove(std::uint64_t number);
