@@ -12,7 +12,7 @@ constexpr std::int64_t kRefreshMargin = 300;
 bool is_due_for_renewal(const std::optional<UserCredential>& credential, const tasks::Clock& clock,
                         const logging::Logger& log) {
   if (!credential) return false;
-  const std::int64_t remaining = credential->access_token.seconds_until_expiry(clock);
+  const std::int64_t remaining = credential->seconds_until_expiry(clock);
   if (remaining >= kRefreshMargin) return false;
   log.info("Access token expires in {}s, needs refresh", remaining);
   return true;

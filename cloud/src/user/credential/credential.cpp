@@ -14,7 +14,17 @@ void UserCredential::fields(json::Fields& f) {
   f.required("groupId", group_id);
   f.required("accountId", account_id);
   f.required("accessToken", access_token);
+  f.defaulted("clockLag", clock_lag);
   f.optional("refreshToken", refresh_token);
+}
+
+void UserCredential::set_access_token(auth_token::AuthToken token, const tasks::Clock& clock) {
+  clock_lag = token.clock_lag(clock);
+  access_token = std::move(token);
+}
+
+std::int64_t UserCredential::seconds_until_expiry(const tasks::Clock& clock) const {
+  return access_token.seconds_until_expiry(clock) - clock_lag;
 }
 
 CredentialStore credential_store(const std::string& user_name) {

@@ -28,9 +28,16 @@ struct UserCredential {
   std::string group_id;
   std::string account_id;
   auth_token::AuthToken access_token;
+  // By how many seconds this machine's clock was behind the service's when the access token came.
+  std::int64_t clock_lag = 0;
   std::optional<auth_token::AuthToken> refresh_token;
 
   void fields(json::Fields& f);
+
+  // Takes a token that the service has just issued.
+  void set_access_token(auth_token::AuthToken token, const tasks::Clock& clock);
+  // What is left of the access token by the service's clock.
+  std::int64_t seconds_until_expiry(const tasks::Clock& clock) const;
 };
 
 using CredentialStore = keychain::KeychainStore<UserCredential>;

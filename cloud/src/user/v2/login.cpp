@@ -104,7 +104,7 @@ UserV2::Result UserV2::keep_login(const UserActivateResponse& reply, const std::
                             .authentication_mechanism = AuthenticationMechanism::UserActivationKey,
                             .user_id = reply.agent_info.login_id,
                             .group_id = workspace_key};
-  if (Result taken = set_tokens(credential, reply); !taken) return taken;
+  if (Result taken = set_tokens(credential, reply, runtime_.clock()); !taken) return taken;
   {
     const std::lock_guard no_renewal(ref_->refresh_lock);
     const std::lock_guard lock(ref_->mutex);

@@ -131,6 +131,14 @@ TEST_F(OlderSession, RenewsOnceForAllCallersAndLogsOutWithTheNewToken) {
   EXPECT_FALSE(credential_store(system_info->user.user_name).load());
 }
 
+TEST_F(OlderSession, RenewsInTimeThoughTheClockIsSlow) {
+  clock.set_wall(clock.wall_now() - 10min);
+  ASSERT_TRUE(log_in());
+  clock.advance(56min);  // of the token's hour
+  EXPECT_TRUE(user.get_auth_info(kNeverStops));
+  EXPECT_EQ(server.requests(kRenewal).size(), 1);
+}
+
 TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
   ASSERT_TRUE(log_in());
   clock.set_wall(clock.wall_now() + 24h);

@@ -40,7 +40,7 @@ UserV2::Result UserV2::refresh_access_token() {
 
   const std::lock_guard lock(ref_->mutex);
   CredentialStore& store = ref_->credential_store;  // the refresh lock has kept the credential in its place
-  if (Result taken = set_tokens(*store.value, *reply); !taken) return taken;
+  if (Result taken = set_tokens(*store.value, *reply, runtime_.clock()); !taken) return taken;
   if (const auto saved = store.save(); !saved) return fail({UserError::KeychainError, saved.error().text});
   return {};
 }
@@ -66,10 +66,11 @@ std::optional<UserCredential> UserV2::current_credential() const {
   return ref_->credential_store.value;
 }
 
-Expected<void, UserError> set_tokens(UserCredential& credential, const UserActivateResponse& reply) {
+Expected<void, UserError> set_tokens(UserCredential& credential, const UserActivateResponse& reply,
+                                     const tasks::Clock& clock) {
   auto access_token = auth_token::AuthToken::jwt(reply.access_token);
   if (!access_token) return fail({UserError::AuthToken, access_token.error()});
-  credential.access_token = std::move(*access_token);
+  credential.set_access_token(std::move(*access_token), clock);
   auto refresh_token = auth_token::AuthToken::jwt(reply.refresh_token);
   if (!refresh_token) return fail({UserError::AuthToken, refresh_token.error()});
   credential.refresh_token = std::move(*refresh_token);

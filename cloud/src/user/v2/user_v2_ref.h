@@ -45,6 +45,7 @@ inline Unexpected<UserError> user_info_not_found() {
 }
 
 // Both tokens of this service are web tokens.
-Expected<void, UserError> set_tokens(UserCredential& credential, const UserActivateResponse& reply);
+Expected<void, UserError> set_tokens(UserCredential& credential, const UserActivateResponse& reply,
+                                     const tasks::Clock& clock);
 
 }  // namespace talvo_sdk::user::v2

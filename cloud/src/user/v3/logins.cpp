@@ -173,7 +173,7 @@ UserV3::Activation UserV3::log_in(UserCredential credential, const IssuedTokens&
   const auto& endpoint_id = tokens.access_token.claims.sub;
   if (!endpoint_id) return fail(UserError::InvalidToken);
   credential.environment = environment_;
-  set_tokens(credential, tokens);
+  set_tokens(credential, tokens, runtime_.clock());
   {
     const std::lock_guard no_renewal(ref_->refresh_lock);
     const std::lock_guard lock(ref_->mutex);

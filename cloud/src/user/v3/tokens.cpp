@@ -44,8 +44,8 @@ Expected<Authorization, UserError> UserV3::authorize(const std::stop_token& stop
                        credential->access_token.text()};
 }
 
-void set_tokens(UserCredential& credential, const IssuedTokens& tokens) {
-  credential.access_token = tokens.access_token;
+void set_tokens(UserCredential& credential, const IssuedTokens& tokens, const tasks::Clock& clock) {
+  credential.set_access_token(tokens.access_token, clock);
   credential.refresh_token.reset();
   if (!tokens.refresh_token.empty()) {
     credential.refresh_token =
@@ -72,7 +72,8 @@ UserV3::Result UserV3::refresh_access_token() {
   ref_->endpoint_telemetry.set_bearer_token(tokens->access_token);
 
   lock.lock();
-  set_tokens(*ref_->credential_store.value, *tokens);  // the refresh lock has kept it in its place
+  // The refresh lock has kept the credential in its place.
+  set_tokens(*ref_->credential_store.value, *tokens, runtime_.clock());
   const auto saved = ref_->credential_store.save();
   lock.unlock();
   if (!saved) return fail({UserError::KeychainError, saved.error().text});

@@ -40,6 +40,41 @@ TEST(AccessToken, IsRenewedWhenLessThanFiveMinutesAreLeft) {
   }
 }
 
+// The token is good for an hour by the service's clock, which this machine's needn't follow. The second login is
+// that of another SDK of this process, with the stored credential.
+TEST(AccessToken, IsRenewedInTimeWhateverTheClockSays) {
+  const struct {
+    std::chrono::seconds ahead;
+    std::chrono::seconds set_right_after;  // 0: never
+    std::chrono::seconds age;
+    std::size_t renewals;
+  } cases[] = {
+      {-10min, 0min, 54min, 0},   // slow
+      {-10min, 0min, 56min, 1},   // slow
+      {-10min, 20min, 40min, 0},  // slow, then set right
+      {-24h, 20min, 21min, 1},    // likewise: early, but once
+      {10min, 0min, 40min, 0},    // fast
+      {10min, 20min, 54min, 0},   // fast, then set right
+      {10min, 20min, 56min, 1},   // fast, then set right
+  };
+  for (const auto& [ahead, set_right_after, age, renewals] : cases) {
+    QuietClient client;
+    client.account.access_token = client.token(1h);
+    client.clock.set_wall(client.clock.wall_now() + ahead);
+    ASSERT_TRUE(client.log_in());
+    client.clock.advance(set_right_after);
+    if (set_right_after > 0s) client.clock.set_wall(client.clock.wall_now() - ahead);
+    client.clock.advance(age - set_right_after);
+    client.account.renewed_access_token = client.token(2h);
+    client.account.serve(client.server);
+    UserV3 other(client.runtime, types::enums::Environment::Staging, client.services(), client.system_info,
+                 messaging::Sender(client.queue), client.state_manager, client.producer_setup, {});
+    EXPECT_TRUE(other.cached_activate_user_inner(kNeverStops));
+    EXPECT_THAT(client.server.requests(kRefresh), SizeIs(renewals)) << ahead.count() << " " << age.count();
+    client.runtime.shut_down();
+  }
+}
+
 TEST(AccessToken, IsRenewedAsTheUserLoggedIn) {
   QuietClient client;
   client.account.access_token = client.token(200s);

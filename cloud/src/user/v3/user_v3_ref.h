@@ -55,7 +55,7 @@ struct UserV3::UserV3Ref {
 };
 
 // Without a refresh token the credential has none either.
-void set_tokens(UserCredential& credential, const IssuedTokens& tokens);
+void set_tokens(UserCredential& credential, const IssuedTokens& tokens, const tasks::Clock& clock);
 
 // A period from the group's settings. They may hold any number, and 0 stands for the usual period.
 inline std::chrono::seconds sound_period(std::uint64_t seconds, std::chrono::seconds usual) {

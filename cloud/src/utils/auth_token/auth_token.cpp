@@ -84,6 +84,14 @@ std::int64_t AuthToken::seconds_until_expiry(const tasks::Clock& clock) const {
   return std::max(exp(), std::int64_t{0}) - times::Instant::from(clock.wall_now()).seconds;
 }
 
+// An opaque token doesn't tell when it was issued, and one that expires before that tells nonsense.
+std::int64_t AuthToken::clock_lag(const tasks::Clock& clock) const {
+  const auto* jwt = std::get_if<JwtToken>(&token);
+  if (jwt == nullptr || jwt->claims.iat >= jwt->claims.exp) return 0;
+  const std::int64_t now = times::Instant::from(clock.wall_now()).seconds;
+  return std::max(jwt->claims.iat, now) - now;
+}
+
 // ---- JSON and the log
 
 void read_json(const json::Value& in, JwtToken& token) {

@@ -75,6 +75,10 @@ struct AuthToken {
   bool is_expired(const tasks::Clock& clock) const { return seconds_until_expiry(clock) <= 0; }
   std::int64_t seconds_until_expiry(const tasks::Clock& clock) const;
 
+  // By how many seconds the clock is behind that of the service which has just issued this token. A clock that is
+  // ahead can't be told from a token that was issued a while ago: both give 0.
+  std::int64_t clock_lag(const tasks::Clock& clock) const;
+
   std::variant<JwtToken, OpaqueToken> token;
 };
 

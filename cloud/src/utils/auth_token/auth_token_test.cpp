@@ -62,6 +62,22 @@ TEST(AuthToken, ExpiresWithItsSecond) {
   EXPECT_TRUE(AuthToken::parse_or_opaque("t", std::numeric_limits<std::int64_t>::min()).is_expired(clock));
 }
 
+TEST(AuthToken, TellsHowFarTheClockIsBehindItsIssuer) {
+  constexpr std::int64_t kLast = std::numeric_limits<std::int64_t>::max();
+  support::ManualClock clock;
+  clock.set_wall(tasks::Clock::WallTime(std::chrono::seconds(1000)));
+  const struct {
+    std::int64_t iat;
+    std::int64_t exp;
+    std::int64_t lag;
+  } cases[] = {{1600, 5200, 600}, {1000, 4600, 0}, {400, 4000, 0}, {-kLast - 1, kLast, 0}, {kLast, 4600, 0}};
+  for (const auto& [iat, exp, lag] : cases) {
+    const AuthToken token = AuthToken::jwt(loopback::token({{"iat", iat}, {"exp", exp}})).value();
+    EXPECT_EQ(token.clock_lag(clock), lag) << iat;
+  }
+  EXPECT_EQ(AuthToken::parse_or_opaque("refresh", 5200).clock_lag(clock), 0);
+}
+
 TEST(AuthToken, KeepsItsJsonForm) {
   const std::string web = R"({"type":"jwt","data":")" + kJwt + "\"}";
   const std::string opaque = R"({"type":"opaque","data":{"token":"t","exp":-5}})";
