@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "bridge/talvo_sdk.h"
 #include "loopback/demo_account.h"
@@ -104,6 +107,34 @@ TEST(Session, LeadsFromTheLoginToTheLogout) {
   sdk.sdk.reset();
   EXPECT_THAT(sdk.log(), HasSubstr("Got message Activate"));
   EXPECT_THAT(sdk.log(), Not(HasSubstr("SECRET")));
+}
+
+// All requests of a disabled user are refused, some of them at the same time.
+TEST(Session, TellsOnceWhyTheServiceHasEndedIt) {
+  Sdk sdk;
+  ASSERT_TRUE(sdk->activate_api_key("K").success);
+  const Reply refusal{.status = 403,
+                      .body = R"({"statusCode":403,"errorCode":"USER_DISABLED","message":""})"};
+  for (const char* request : {"GET /api/*", "POST /api/v1/groups/*", "POST /oauth2/api-key/login"}) {
+    sdk.server.on(request, refusal);
+  }
+  {
+    std::vector<std::jthread> callers;
+    for (int i = 0; i < 4; ++i) {
+      callers.emplace_back([&] {
+        while (sdk->get_portal_version() != 0) EXPECT_FALSE(sdk->get_entitled_models({"nc"}));
+      });
+    }
+  }
+  ASSERT_TRUE(sdk.tells("deactivation_event_notify User Disabled"));
+
+  sdk.account.serve(sdk.server);
+  ASSERT_TRUE(sdk->activate_api_key("K").success);
+  sdk->deactivate_user();
+  EXPECT_TRUE(sdk.tells("deactivation_event_notify Unknown error:'User initiated deactivation' occurred"));
+  const auto events = sdk.engine.events.All();
+  EXPECT_EQ(
+      std::ranges::count_if(events, [](const auto& event) { return event.starts_with("deactivation"); }), 2);
 }
 
 TEST(Session, FinishesTheDownloadOfAnEarlierProcess) {

@@ -11,9 +11,26 @@ Expected<void, UserError> EventSender::send_event(Messages message) const {
   return fail({UserError::UnknownError, "Event channel closed"});
 }
 
-void EventSender::request_deactivation(const UserError& reason, std::string_view name) const {
+void EventSender::request_deactivation(const UserError& reason) const {
+  log_.error("Activation expired, initiating deactivation");
   if (const auto sent = send_event(Messages::ShouldDeactivate{reason}); !sent) {
-    log_.error("Sending ShouldDeactivate({}) event failed with {}", name, sent.error().text());
+    log_.error("Sending ShouldDeactivate({}) event failed with {}", reason.text(), sent.error().text());
+  }
+}
+
+bool says_session_is_over(const UserError& error) {
+  switch (error.kind) {
+    case UserError::UserDisabled:
+    case UserError::UnAuthorized:
+    case UserError::SessionExpired:
+    case UserError::SessionExists:
+    case UserError::GroupMigrated:
+    case UserError::TokenExpired:
+    case UserError::InvalidGrant:
+    case UserError::AuthenticationRequired:
+      return true;
+    default:
+      return false;
   }
 }
 

@@ -1,8 +1,6 @@
 // How an account client tells the actor of its session.
 #pragma once
 
-#include <string_view>
-
 #include "messaging/queue.h"
 #include "types/user_error.h"
 #include "utils/log/log.h"
@@ -16,18 +14,22 @@ class EventSender {
 
   Expected<void, UserError> send_event(messaging::Messages message) const;
 
-  // Asks the actor for a logout. The log knows the reason by that name. Besides the host, only these may end
-  // a session:
-  //   - a heartbeat, when the service answers that the session is over or the user disabled;
-  //   - the renewal of a token, when the refresh token has run out, or it or the API key is refused;
-  //   - whoever learns from the service that the user has moved to another group.
-  // An outage never does, nor does an access token that the service finds expired: it can be renewed.
-  void request_deactivation(const UserError& reason, std::string_view name) const;
+  // Asks the actor for a logout, and gives the host this reason.
+  void request_deactivation(const UserError& reason) const;
 
  private:
   const messaging::Sender sender_;
   const logging::Logger& log_;
 };
+
+// The one rule by which a service ends a session, however the user has logged in:
+//   - it says that this user's session is over, whatever it was asked;
+//   - or it refuses a request that holds nothing but the user's credential, for any reason of its own.
+// An outage never does, nor does a gateway that answers in the service's place.
+bool says_session_is_over(const UserError& error);
+inline bool refuses_user(const UserError& error) {
+  return error.refuses_credential || says_session_is_over(error);
+}
 
 // Tells the host that the user is logged out, and why.
 messaging::Messages::Deactivate deactivation_for(const UserError& reason);

@@ -27,6 +27,10 @@ std::int64_t UserCredential::seconds_until_expiry(const tasks::Clock& clock) con
   return access_token.seconds_until_expiry(clock) - clock_lag;
 }
 
+void UserCredential::expire_access_token(const tasks::Clock& clock) {
+  clock_lag = access_token.seconds_until_expiry(clock);
+}
+
 CredentialStore credential_store(const std::string& user_name) {
   return {user_name, "Talvo Safe Storage"};
 }

@@ -38,6 +38,8 @@ struct UserCredential {
   void set_access_token(auth_token::AuthToken token, const tasks::Clock& clock);
   // What is left of the access token by the service's clock.
   std::int64_t seconds_until_expiry(const tasks::Clock& clock) const;
+  // For a service that doesn't take the access token any more: it has expired, whatever this clock says.
+  void expire_access_token(const tasks::Clock& clock);
 };
 
 using CredentialStore = keychain::KeychainStore<UserCredential>;

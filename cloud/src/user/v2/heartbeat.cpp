@@ -43,20 +43,23 @@ bool UserV2::start_heartbeat() {
 
 // One heartbeat, and what its failure means. The next one comes in any case: only a logout ends them.
 void UserV2::heartbeat(const std::stop_token& stop) {
-  const Result result = heartbeat_iteration(stop);
+  const auto auth = get_auth_info(stop);
+  const Result result = auth.and_then([&](const AuthInfo& auth) { return heartbeat_iteration(auth, stop); });
   if (result || stop.stop_requested()) return;
   const UserError& error = result.error();
-  if (error.kind == UserError::UserDisabled || error.kind == UserError::SessionExpired) {
-    log.error("Activation expired, initiating deactivation");
-    request_deactivation(error, "ActivationExpired");
-  } else {
-    log.error("Heartbeat failed: {}", error.text());
-  }
+  log.error("Heartbeat failed: {}", error.text());
+  if (!auth) return;  // a renewal that is refused ends the session itself
+  if (says_session_is_over(error)) return end_session(error);
+  // The service may dislike something else in the request, or this access token alone. The next call renews that,
+  // and so finds out.
+  const std::lock_guard lock(ref_->mutex);
+  auto& credential = ref_->credential_store.value;
+  if (credential && error.refuses_credential) credential->expire_access_token(runtime_.clock());
 }
 
-UserV2::Result UserV2::heartbeat_iteration(const std::stop_token& stop) {
+UserV2::Result UserV2::heartbeat_iteration(const AuthInfo& auth, const std::stop_token& stop) {
   log.info("Heartbeat iteration");
-  const auto reply = send_heartbeat(stop);
+  const auto reply = send_heartbeat(auth, stop);
   if (!reply) return fail(reply.error());
   log.info("HeartbeatResponse {}", json::debug(*reply));
   if (reply->is_disabled) {
@@ -75,19 +78,18 @@ UserV2::Result UserV2::heartbeat_iteration(const std::stop_token& stop) {
 }
 
 // A request that the stop has cut off says nothing about the service's health, and posts nothing.
-Expected<HeartbeatResponse, UserError> UserV2::send_heartbeat(const std::stop_token& stop) {
-  const auto auth = get_auth_info(stop);
-  if (!auth) return fail(auth.error());
+Expected<HeartbeatResponse, UserError> UserV2::send_heartbeat(const AuthInfo& auth,
+                                                              const std::stop_token& stop) {
   const auto models = model_service_.get_models_for_heartbeat();
   if (!models) return fail(models.error());
 
-  const HeartbeatRequest body{.login_id = auth->login_id,
-                              .workspace_key = auth->workspace_key,
+  const HeartbeatRequest body{.login_id = auth.login_id,
+                              .workspace_key = auth.workspace_key,
                               .machine_name = system_info_->machine.name,
                               .app_version = system_info_->app_version.to_string(),
                               .models = *models,
                               .os_type = system_info_->operating_system.name};
-  auto reply = api_.request<HeartbeatResponse>(auth->call(V2Endpoint::Heartbeat), stop, body);
+  auto reply = api_.request<HeartbeatResponse>(auth.call(V2Endpoint::Heartbeat), stop, body);
   if (stop.stop_requested()) return stopped();
   const Result sent = send_event(Messages::HealthCheck{{{.heartbeat_succeeded = reply.has_value()}}});
   if (!sent) return fail(sent.error());

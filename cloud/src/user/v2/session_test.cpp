@@ -44,6 +44,7 @@ TEST_F(OlderSession, HeartbeatBringsTheWorkspacesSettingsAndOutlivesAFailure) {
   server.on(kHeartbeat, Reply{.status = 401});
   let_heart_beat();
   EXPECT_FALSE(next_health());
+  EXPECT_THAT(server.requests(kRenewal), IsEmpty());
 
   workspace.agent["appConfig"]["isMicMuteAllowed"] = true;
   workspace.serve(server);
@@ -51,6 +52,7 @@ TEST_F(OlderSession, HeartbeatBringsTheWorkspacesSettingsAndOutlivesAFailure) {
   EXPECT_TRUE(next_health());
   const auto news = next_message<Messages::HeartBeat>(*queue).value().data;
   EXPECT_TRUE(news.settings.is_mic_mute_allowed);
+  EXPECT_EQ(server.requests(kRenewal).size(), 1) << "the service may only have disliked the token";
   EXPECT_EQ(
       server.wait_for(kHeartbeat).body,
       R"({"loginId":"42-7","workspaceKey":"42","machineName":"HOST","appVersion":"2.0.1","isOnCall":false,)"
@@ -70,6 +72,10 @@ TEST_F(OlderSession, HeartbeatAsksForTheLogoutOfADisabledOrExpiredAgent) {
     EXPECT_EQ(next_message<Messages::ShouldDeactivate>(*queue).value().error.kind,
               is_disabled ? UserError::UserDisabled : UserError::SessionExpired);
   }
+  server.on(kHeartbeat, Reply{.status = 403});
+  let_heart_beat();
+  EXPECT_FALSE(next_health());
+  EXPECT_EQ(next_message<Messages::ShouldDeactivate>(*queue).value().error.kind, UserError::UnAuthorized);
 }
 
 TEST(OlderHeartbeat, TakesItsPeriodFromTheEnvironment) {
@@ -145,19 +151,20 @@ TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
   const struct {
     int status;
     std::string outcome;
-    std::size_t logouts;
+    std::string reason;  // of the logout; empty: the session goes on
   } replies[] = {
-      {503, "Server Down", 0},
-      {404, "Invalid Credentials", 0},  // of a gateway
-      {400, "Invalid Credentials", 1},
-      {401, "Invalid Credentials", 1},
+      {503, "Server Down", ""},
+      {404, "Invalid Credentials", ""},  // of a gateway
+      {400, "Invalid Credentials", "Token has expired"},
+      {401, "Invalid Credentials", "Token has expired"},
+      {403, "User Not Authorized", "User Not Authorized"},
   };
-  for (const auto& [status, outcome, logouts] : replies) {
+  for (const auto& [status, outcome, reason] : replies) {
     server.on(kRenewal, Reply{.status = status});
     EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), outcome);
     const auto messages = take_messages();
-    EXPECT_EQ(messages.size(), logouts) << status;
-    EXPECT_THAT(messages, testing::Each(HasSubstr("ShouldDeactivate { error: \"Token has expired")));
+    EXPECT_EQ(messages.size(), reason.empty() ? 0 : 1) << status;
+    EXPECT_THAT(messages, testing::Each(HasSubstr("ShouldDeactivate { error: \"" + reason)));
   }
 
   clock.set_wall(clock.wall_now() + 31 * 24h);

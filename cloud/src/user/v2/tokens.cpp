@@ -23,8 +23,7 @@ UserV2::Result UserV2::ensure_valid_token(const std::stop_token& stop) {
       [this] { return refresh_access_token(); }, stop);
 }
 
-// Runs with the refresh lock held. When no later renewal can succeed, the session ends. A login that finds
-// this out has none to end; it only fails.
+// Runs with the refresh lock held.
 UserV2::Result UserV2::refresh_access_token() {
   log.info("Refreshing access token");
   const std::optional<UserCredential> credential = current_credential();
@@ -32,8 +31,9 @@ UserV2::Result UserV2::refresh_access_token() {
   const auto reply = renew_tokens(*credential);
   if (!reply) {
     const UserError& error = reply.error();
-    const bool is_void = error.kind == UserError::TokenExpired || error.refuses_credential;
-    if (is_void && is_activated()) request_deactivation(UserError::TokenExpired, "TokenExpired");
+    // A refresh token that is refused might as well have run out.
+    const bool is_void = error.kind == UserError::InvalidCredentials;
+    if (refuses_user(error)) end_session(is_void ? UserError::TokenExpired : error);
     return fail(error);
   }
   log.info("User ReActivate resp {}", json::debug(*reply));
@@ -43,6 +43,11 @@ UserV2::Result UserV2::refresh_access_token() {
   if (Result taken = set_tokens(*store.value, *reply, runtime_.clock()); !taken) return taken;
   if (const auto saved = store.save(); !saved) return fail({UserError::KeychainError, saved.error().text});
   return {};
+}
+
+// A login that is refused has no session to end; it only fails.
+void UserV2::end_session(const UserError& reason) const {
+  if (is_activated()) request_deactivation(reason);
 }
 
 // Only the runtime's shut-down cancels the request: when it arrives, the server may retire the old refresh

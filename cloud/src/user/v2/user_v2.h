@@ -153,6 +153,7 @@ class UserV2 : private EventSender {
 
   Result ensure_valid_token(const std::stop_token& stop);
   Result refresh_access_token();
+  void end_session(const UserError& reason) const;
   Expected<UserActivateResponse, UserError> renew_tokens(const UserCredential& credential) const;
   bool can_be_renewed(const UserCredential& credential) const;
   std::optional<UserCredential> current_credential() const;
@@ -161,8 +162,8 @@ class UserV2 : private EventSender {
 
   bool start_heartbeat();
   void heartbeat(const std::stop_token& stop);
-  Result heartbeat_iteration(const std::stop_token& stop);
-  Expected<HeartbeatResponse, UserError> send_heartbeat(const std::stop_token& stop);
+  Result heartbeat_iteration(const AuthInfo& auth, const std::stop_token& stop);
+  Expected<HeartbeatResponse, UserError> send_heartbeat(const AuthInfo& auth, const std::stop_token& stop);
 
   // ---- preferences.cpp
 

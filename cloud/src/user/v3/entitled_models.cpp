@@ -60,7 +60,7 @@ Models UserV3::get_entitled_models_inner(const std::vector<std::string>& model_k
   });
   const std::optional<Models> newer = request ? answer->wait(runtime_.clock(), stop) : std::nullopt;
   if (stop.stop_requested()) return stopped();
-  if (newer && *newer) return *newer;
+  if (newer && (*newer || refuses_user(newer->error()))) return *newer;
   log.warn("The account service's last answer on entitled models still holds: {}",
            newer ? newer->error().text() : "there is no newer one in time");
   return last;
@@ -68,21 +68,23 @@ Models UserV3::get_entitled_models_inner(const std::vector<std::string>& model_k
 
 Models UserV3::ask_for_entitled_models(const std::vector<std::string>& model_keys,
                                        const std::stop_token& stop) {
-  std::unique_lock lock(ref_->mutex);
-  const std::uint64_t session = ref_->session;
-  lock.unlock();
-  const auto reply = with_auth(stop, [&](const Authorization& auth) {
-    log.info("get_entitled_models for group {}, keys {}", auth.group_id, json::debug(model_keys));
-    return request<EntitledModelsResponse>({ApiEndpoint::EntitledModels, {auth.group_id}, auth.access_token},
-                                           EntitledModelsRequest{model_keys}, stop);
-  });
-  if (!reply) return fail(reply.error());
+  const auto auth = authorize(stop);
+  if (!auth) return fail(auth.error());
+  log.info("get_entitled_models for group {}, keys {}", auth->group_id, json::debug(model_keys));
+  const auto reply =
+      request<EntitledModelsResponse>({ApiEndpoint::EntitledModels, {auth->group_id}, auth->access_token},
+                                      EntitledModelsRequest{model_keys}, stop);
+  if (!reply) {
+    // Another refusal may be about the keys, which the host has chosen.
+    if (says_session_is_over(reply.error())) heed_refusal(reply.error(), *auth);
+    return fail(reply.error());
+  }
   log.info("Entitled models response: {}", json::debug(*reply));
   std::vector<types::structs::EntitledModel> models;
   for (const EntitledModel& model : reply->data.items) models.push_back(model.to_entitled_model());
 
-  lock.lock();
-  if (ref_->session == session) ref_->entitled_models[model_keys] = models;
+  const std::lock_guard lock(ref_->mutex);
+  if (ref_->session == auth->session) ref_->entitled_models[model_keys] = models;
   return models;
 }
 

@@ -1,4 +1,5 @@
 // What a user may have, while the account service answers and while it doesn't.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "user/v3/test_fixture.h"
@@ -8,9 +9,12 @@ namespace {
 
 using namespace std::chrono_literals;
 using loopback::Reply;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+const std::string kEntitledModels = "POST /api/v1/groups/G1/get-entitled-models";
 
 TEST(EntitledModels, StayWhatTheyWereInThisLoginWhileTheServiceFails) {
-  const std::string request = "POST /api/v1/groups/G1/get-entitled-models";
   const Reply down{.status = 503};
   const Reply none{.body = R"({"message":"","data":{"items":[]}})"};
   ConnectedClient client;
@@ -18,18 +22,18 @@ TEST(EntitledModels, StayWhatTheyWereInThisLoginWhileTheServiceFails) {
   const auto models = [&] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); };
 
   ASSERT_TRUE(client.log_in());
-  client.server.on(request, down);
+  client.server.on(kEntitledModels, down);
   EXPECT_EQ(models().error(), UserError(UserError::ServerDown));
   client.account.serve(client.server);
   EXPECT_EQ(models().value().size(), 1);
-  client.server.on(request, down, none, down);
+  client.server.on(kEntitledModels, down, none, down);
   EXPECT_EQ(models().value().size(), 1);
   EXPECT_EQ(models().value().size(), 0);
   EXPECT_EQ(models().value().size(), 0);
   ASSERT_TRUE(client.log_out());
 
   ASSERT_TRUE(client.log_in());
-  client.server.on(request, down);
+  client.server.on(kEntitledModels, down);
   EXPECT_FALSE(models());
   client.account.serve(client.server);
   EXPECT_EQ(models().value().size(), 1);
@@ -40,6 +44,47 @@ TEST(EntitledModels, StayWhatTheyWereInThisLoginWhileTheServiceFails) {
   ASSERT_TRUE(client.clock.await_sleeper(5s));
   client.clock.advance(5s);
   EXPECT_EQ(silent.get().value().size(), 1);
+}
+
+TEST(EntitledModels, AreRefusedWithTheUser) {
+  const struct {
+    int status;
+    std::string body;
+    bool holds;          // the last answer
+    std::string reason;  // for which the session ends
+  } cases[] = {
+      {503, "", true, ""},
+      {404, "", true, ""},                                                             // of a gateway
+      {404, R"({"statusCode":404,"errorCode":"NOT_FOUND","message":""})", false, ""},  // perhaps the model
+      {400, R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})", false, "User Disabled"},
+      {401, "", false, "Your session has expired"},
+  };
+  for (const auto& [status, body, holds, reason] : cases) {
+    ConnectedClient client;
+    ASSERT_TRUE(client.log_in());
+    ASSERT_TRUE(client.user.get_entitled_models_inner({"nc"}, kNeverStops));
+    client.server.on(kEntitledModels, Reply{.status = status, .body = body});
+    EXPECT_EQ(client.user.get_entitled_models_inner({"nc"}, kNeverStops).has_value(), holds)
+        << status << body;
+    const auto messages = client.take_messages();
+    EXPECT_EQ(messages.size(), reason.empty() ? 0 : 1) << status << body;
+    EXPECT_THAT(messages, testing::Each(HasSubstr("ShouldDeactivate { error: \"" + reason)));
+  }
+}
+
+TEST(EntitledModels, EndNoLaterSessionWithALateRefusal) {
+  ConnectedClient client;
+  ASSERT_TRUE(client.log_in());
+  loopback::Gate gate;
+  client.server.on(kEntitledModels, Reply{.status = 401, .hold = gate});
+  auto late = std::async(std::launch::async,
+                         [&] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); });
+  client.server.wait_for(kEntitledModels);
+  ASSERT_TRUE(client.log_out());
+  ASSERT_TRUE(client.log_in());
+  gate.open();
+  EXPECT_FALSE(late.get());
+  EXPECT_THAT(client.take_messages(), IsEmpty());
 }
 
 }  // namespace

@@ -28,24 +28,20 @@ bool UserV3::start_heartbeat() {
 
 // One heartbeat, and what its failure means. The next one comes in any case: only a logout ends them.
 void UserV3::heartbeat(const std::stop_token& stop) {
-  const Result result = heartbeat_iteration(stop);
+  const auto auth = authorize(stop);
+  const Result result =
+      auth.and_then([&](const Authorization& auth) { return heartbeat_iteration(auth, stop); });
   if (result || stop.stop_requested()) return;
   const UserError& error = result.error();
-  if (error.kind == UserError::GroupMigrated) {
-    group_migrated();
-  } else if (error.kind == UserError::SessionExpired || error.kind == UserError::AuthenticationRequired) {
-    log.error("Activation expired, initiating deactivation");
-    request_deactivation(
-        error, error.kind == UserError::SessionExpired ? "SessionExpired" : "AuthenticationRequired");
-  } else {
-    log.error("Heartbeat failed: {}", error.text());
-  }
+  log.error("Heartbeat failed: {}", error.text());
+  // A renewal that is refused has ended the session itself.
+  if (auth && refuses_user(error)) heed_refusal(error, *auth);
 }
 
 // Once the token has fired, the iteration ends without a message: a logout waits for its end, and nobody may
 // hear of the former user afterwards.
-UserV3::Result UserV3::heartbeat_iteration(const std::stop_token& stop) {
-  const auto reply = get_heartbeat_data(stop);
+UserV3::Result UserV3::heartbeat_iteration(const Authorization& auth, const std::stop_token& stop) {
+  const auto reply = get_heartbeat_data(auth, stop);
   if (!reply) return fail(reply.error());
   log.info("HeartbeatResponse {}", json::debug(*reply));
 
@@ -68,16 +64,15 @@ UserV3::Result UserV3::heartbeat_iteration(const std::stop_token& stop) {
   return send_event(Messages::HeartBeat{std::move(*data)});
 }
 
-Expected<HeartbeatResponse, UserError> UserV3::get_heartbeat_data(const std::stop_token& stop) {
-  return with_auth(stop, [&](const Authorization& auth) -> Expected<HeartbeatResponse, UserError> {
-    log.info("Sending heartbeat for group_id: {} endpoint_id: {}", auth.group_id, auth.endpoint_id);
-    auto reply = request<HeartbeatResponse>(
-        {ApiEndpoint::Heartbeat, {auth.group_id, auth.endpoint_id}, auth.access_token}, stop);
-    if (stop.stop_requested()) return stopped();
-    const Result sent = send_event(Messages::HealthCheck{{{.heartbeat_succeeded = reply.has_value()}}});
-    if (!sent) return fail(sent.error());
-    return reply;
-  });
+Expected<HeartbeatResponse, UserError> UserV3::get_heartbeat_data(const Authorization& auth,
+                                                                  const std::stop_token& stop) {
+  log.info("Sending heartbeat for group_id: {} endpoint_id: {}", auth.group_id, auth.endpoint_id);
+  auto reply = request<HeartbeatResponse>(
+      {ApiEndpoint::Heartbeat, {auth.group_id, auth.endpoint_id}, auth.access_token}, stop);
+  if (stop.stop_requested()) return stopped();
+  const Result sent = send_event(Messages::HealthCheck{{{.heartbeat_succeeded = reply.has_value()}}});
+  if (!sent) return fail(sent.error());
+  return reply;
 }
 
 UserV3::Changes UserV3::changes(const HeartbeatResponseData& stamps) const {

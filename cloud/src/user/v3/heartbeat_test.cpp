@@ -104,6 +104,11 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
       {401, "", "Your session has expired, sign in again"},
       {400, code("AUTHENTICATION_REQUIRED"), "sign in"},
       {400, code("GROUP_MIGRATED"), "User Group Has Changed"},
+      {400, code("USER_DISABLED"), "User Disabled"},
+      {403, "", "User Session Exists"},
+      {404, code("NOT_FOUND"), "Invalid Credentials"},
+      {404, "", ""},
+      {429, "", ""},
       {503, "", ""},
       {200, "{}", ""},
   };
@@ -119,6 +124,17 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
       EXPECT_THAT(client.take_messages(), ElementsAre("ShouldDeactivate { error: \"" + reason + "\" }"));
     }
   }
+}
+
+TEST(Heartbeat, HasATokenRenewedThatTheServiceFindsExpired) {
+  BeatingClient client;
+  const std::string expired = R"({"statusCode":401,"errorCode":"TOKEN_EXPIRED","message":""})";
+  client.server.on(kHeartbeat, Reply{.status = 401, .body = expired});
+  client.beat();
+  client.beat();
+  EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat, "POST /oauth2/uak/refresh", kHeartbeat));
+  EXPECT_THAT(client.take_messages(),
+              testing::Not(testing::Contains(testing::StartsWith("ShouldDeactivate"))));
 }
 
 TEST(Heartbeat, ComesEveryTwoMinutesWhenTheGroupSaysNothing) {

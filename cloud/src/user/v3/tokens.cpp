@@ -41,7 +41,7 @@ Expected<Authorization, UserError> UserV3::authorize(const std::stop_token& stop
   const auto& credential = ref_->credential_store.value;
   if (!credential) return not_authenticated();
   return Authorization{credential->group_id, ref_->endpoint_id, credential->authentication_mechanism,
-                       credential->access_token.text()};
+                       credential->access_token.text(), ref_->session};
 }
 
 void set_tokens(UserCredential& credential, const IssuedTokens& tokens, const tasks::Clock& clock) {
@@ -60,12 +60,13 @@ UserV3::Result UserV3::refresh_access_token() {
   std::unique_lock lock(ref_->mutex);
   const std::optional<UserCredential> credential = ref_->credential_store.value;
   const std::string api_key = ref_->api_key;
+  const std::uint64_t session = ref_->session;
   lock.unlock();
 
   if (!credential) return fail(UserError::NoCachedCredentials);
   const auto tokens = renew_tokens(*credential, api_key);
   if (!tokens) {
-    end_session_without_tokens(tokens.error());
+    if (refuses_user(tokens.error())) end_session(tokens.error(), session);
     return fail(tokens.error());
   }
   state_manager_.set_bearer_token(tokens->access_token);
@@ -79,14 +80,6 @@ UserV3::Result UserV3::refresh_access_token() {
   if (!saved) return fail({UserError::KeychainError, saved.error().text});
   notify_portal_auth();
   return {};
-}
-
-// Without a refresh token that the service takes, no later renewal can succeed. A login that finds this out
-// has no session to end; it only fails.
-void UserV3::end_session_without_tokens(const UserError& error) const {
-  if (!is_activated()) return;
-  if (error.kind == UserError::TokenExpired) request_deactivation(error, "TokenExpired");
-  if (error.kind == UserError::InvalidGrant) request_deactivation(error, "InvalidGrant");
 }
 
 // Only the runtime's shut-down cancels these requests: when one arrives, the server retires the old refresh
@@ -130,6 +123,23 @@ Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::strin
   if (!reply) return fail(reply.error());
   log.info("API key token refresh succeeded");
   return IssuedTokens{.access_token = std::move(reply->access_token)};
+}
+
+// ---- Refusals
+
+// Nothing happens once the user has logged out, for by now another may be there. A login that is refused has no
+// session to end; it only fails.
+void UserV3::end_session(const UserError& reason, std::uint64_t session) const {
+  const std::lock_guard lock(ref_->mutex);  // while posting too: a logout has to come before or after this
+  if (ref_->session == session && is_activated()) request_deactivation(reason);
+}
+
+// What it means that the account service has refused a call. When it finds the access token expired, the next call
+// renews it.
+void UserV3::heed_refusal(const UserError& refusal, const Authorization& refused) const {
+  if (refusal.kind != UserError::TokenExpired) return end_session(refusal, refused.session);
+  const std::lock_guard lock(ref_->mutex);
+  if (auto& credential = ref_->credential_store.value) credential->expire_access_token(runtime_.clock());
 }
 
 }  // namespace talvo_sdk::user::v3

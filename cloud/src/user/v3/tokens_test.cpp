@@ -179,6 +179,9 @@ TEST(AccessToken, EndsTheSessionWhenTheRefreshTokenIsRefused) {
       {R"({"statusCode":401,"errorCode":"TOKEN_FAMILY_REVOKED","message":""})",
        "Token has expired, re-authentication required"},
       {R"({"error":"invalid_grant"})", "Invalid Grant"},
+      {R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})", "User Disabled"},
+      {R"({"error":"access_denied"})", "Unknown error:'Unrecognized OAuth2 error: ' occurred"},
+      {"", "User Disabled"},
   };
   for (const auto& [refusal, reason] : cases) {
     QuietClient client;

@@ -23,6 +23,7 @@
 // has changed. When the session can't go on, the client posts ShouldDeactivate, and the actor logs out.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <stop_token>
@@ -56,6 +57,7 @@ struct Authorization {
   std::string endpoint_id;
   types::enums::AuthenticationMechanism mechanism;
   std::string access_token;
+  std::uint64_t session;
 };
 
 class UserV3 : public ApiClient, private EventSender {
@@ -103,8 +105,8 @@ class UserV3 : public ApiClient, private EventSender {
                                    const std::stop_token& stop);
   Result submit_onboarding_form_inner(const types::structs::OnboardingForm& form,
                                       const std::stop_token& stop);
-  // If the service has answered for the same keys since the login, that holds when it fails now, or is silent
-  // for 5 s.
+  // If the service has answered for the same keys since the login, that holds during an outage, and when the
+  // service is silent for 5 s. It doesn't when the service refuses.
   Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models_inner(
       const std::vector<std::string>& model_keys, const std::stop_token& stop);
 
@@ -151,7 +153,8 @@ class UserV3 : public ApiClient, private EventSender {
   Expected<std::string, UserError> current_access_token() const;
   Expected<Authorization, UserError> authorize(const std::stop_token& stop);
   Result refresh_access_token();
-  void end_session_without_tokens(const UserError& error) const;
+  void end_session(const UserError& reason, std::uint64_t session) const;
+  void heed_refusal(const UserError& refusal, const Authorization& refused) const;
   Expected<IssuedTokens, UserError> renew_tokens(const UserCredential& credential,
                                                  const std::string& api_key) const;
   Expected<IssuedTokens, UserError> oauth2_token_refresh(const std::string& refresh_token) const;
@@ -197,8 +200,9 @@ class UserV3 : public ApiClient, private EventSender {
 
   bool start_heartbeat();
   void heartbeat(const std::stop_token& stop);
-  Result heartbeat_iteration(const std::stop_token& stop);
-  Expected<HeartbeatResponse, UserError> get_heartbeat_data(const std::stop_token& stop);
+  Result heartbeat_iteration(const Authorization& auth, const std::stop_token& stop);
+  Expected<HeartbeatResponse, UserError> get_heartbeat_data(const Authorization& auth,
+                                                            const std::stop_token& stop);
   Changes changes(const HeartbeatResponseData& stamps) const;
 
   // ---- model_releases.cpp
