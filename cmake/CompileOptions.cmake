@@ -28,7 +28,7 @@ find_program(CCACHE ccache)
 if(CCACHE)
   # The base folder lets checkouts in different places share the cache.
   set(cached ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime CCACHE_MAXSIZE=20G ${CCACHE})
+      CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_MAXSIZE=20G ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${cached})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${cached})
   # Files that compile together are included by their full paths, which __FILE__ would tell.
