@@ -11,9 +11,14 @@
 namespace talvo_sdk::storage {
 namespace {
 
+using std::chrono::steady_clock;
+
 // SQLite's own waiting looks every tenth of a second in the end, and so finds no gap between busy writers.
 constexpr std::chrono::milliseconds kLongest{5000};
 constexpr std::chrono::milliseconds kStep{5};
+
+// Far longer than another writer needs for its rows. Whoever holds the lock until then may keep it for long.
+constexpr std::chrono::milliseconds kMoment{400};
 
 // Never destroyed, since a host may exit while the SDK's threads run.
 std::atomic<bool>& lost_patience(const std::filesystem::path& database) {
@@ -23,16 +28,35 @@ std::atomic<bool>& lost_patience(const std::filesystem::path& database) {
   return databases[database.native()];
 }
 
+thread_local Haste* haste = nullptr;
+
 }  // namespace
 
 Patience::Patience(const std::filesystem::path& database, std::stop_token stop)
     : stop_(std::move(stop)), lost_(lost_patience(database)) {}
 
+// On a busy machine a step takes far longer than it should, so the time is measured.
 bool Patience::sleep(int looks) {
-  if (looks >= kLongest / kStep) lost_ = true;
-  if (lost_ || stop_.stop_requested()) return false;
+  if (looks == 0) slept_ = {};
+  if (slept_ >= kLongest) lost_ = true;
+  if (lost_ || stop_.stop_requested() || (haste && haste->gives_up(slept_))) return false;
+  const auto start = steady_clock::now();
   std::this_thread::sleep_for(kStep);
+  slept_ += steady_clock::now() - start;
   return true;
+}
+
+Haste::Haste(std::stop_token stop) : stop_(std::move(stop)) {
+  haste = this;
+}
+
+Haste::~Haste() {
+  haste = nullptr;
+}
+
+bool Haste::gives_up(steady_clock::duration slept) {
+  gave_up_ = gave_up_ || (stop_.stop_requested() && slept >= kMoment);
+  return gave_up_;
 }
 
 }  // namespace talvo_sdk::storage

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <stop_token>
 
@@ -23,7 +24,25 @@ class Patience {
 
  private:
   const std::stop_token stop_;
-  std::atomic<bool>& lost_;  // by all who use this database
+  std::atomic<bool>& lost_;                      // by all who use this database
+  std::chrono::steady_clock::duration slept_{};  // since the first look
+};
+
+// As long as this lives, its thread waits for no lock for more than a moment once the token has fired, and for none at
+// all after it has given up.
+class Haste {
+ public:
+  explicit Haste(std::stop_token stop);
+  ~Haste();
+  Haste(const Haste&) = delete;
+  Haste& operator=(const Haste&) = delete;
+
+  // For Patience: whether so long a wait is to end.
+  bool gives_up(std::chrono::steady_clock::duration slept);
+
+ private:
+  const std::stop_token stop_;
+  bool gave_up_ = false;
 };
 
 }  // namespace talvo_sdk::storage

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -142,7 +143,9 @@ TEST_F(Storage, LeavesASoundDatabaseAlone) {
   const auto first = open();
   ASSERT_TRUE(first->write("k", "v"));
 
-  // Locked for longer than anyone waits, and the folder too. Only the first who meets a lock waits for it.
+  // Locked for longer than anyone waits, and the folder too. Only the first who meets a lock waits for it, and by the
+  // clock, though each of its sleeps lasts five times as long as usual.
+  prctl(PR_SET_TIMERSLACK, 20'000'000);
   const int folder = ::open(directory_.path().c_str(), O_RDONLY | O_DIRECTORY);
   ASSERT_EQ(flock(folder, LOCK_EX), 0);
   ASSERT_TRUE(first->execute_raw("BEGIN EXCLUSIVE"));
@@ -151,6 +154,7 @@ TEST_F(Storage, LeavesASoundDatabaseAlone) {
   EXPECT_THAT(second->write("k", "lost").error().text(), HasSubstr("locked"));
   EXPECT_THAT(open()->read("k").error().text(), HasSubstr("locked"));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+  prctl(PR_SET_TIMERSLACK, 0);  // the default
   ASSERT_TRUE(first->rollback_transaction());
   close(folder);
   EXPECT_EQ(second->read("k").value(), "v");

@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "storage/patience.h"
 #include "telemetry/resiliency/pass_lock.h"
 #include "telemetry/resiliency/sqlite_store.h"
 #include "telemetry/service/log.h"
@@ -64,7 +65,10 @@ EventStore::Result EventStore::store(const StoredTelemetryEvent& event) {
 
 // ---- From memory to the table
 
+// Once the SDK's end has begun, there is no time to wait for a program that keeps the database locked: the last events
+// leave from memory.
 void EventStore::write_down() {
+  const storage::Haste haste(delivery_.ending_token());
   const tasks::Clock& clock = delivery_.clock();
   if (clock.now() >= next_try_ && !move_to_table()) next_try_ = clock.after(kNextTry);
 }

@@ -1,4 +1,8 @@
 // How a service starts and ends, alone and with the SDK.
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <filesystem>
 #include <future>
@@ -15,6 +19,16 @@ using namespace std::chrono_literals;
 using namespace testing;
 using loopback::Gate;
 using loopback::Reply;
+
+// Returns when somebody is about to open the database, who shares a lock on its folder meanwhile.
+void await_opener(const std::filesystem::path& directory) {
+  const int folder = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  for (int look = 0; look < 30'000 && flock(folder, LOCK_EX | LOCK_NB) == 0; ++look) {
+    flock(folder, LOCK_UN);
+    std::this_thread::sleep_for(1ms);
+  }
+  close(folder);
+}
 
 TEST(Lifecycle, StartsOnceAndOnlyWithAnAddress) {
   Producer p;
@@ -94,7 +108,8 @@ TEST(Lifecycle, WarnsOfAServiceThatIsDroppedWhileItRuns) {
   };
   const auto warning = HasSubstr("TelemetryService dropped without proper shutdown");
   EXPECT_THAT(log_of_drop([](Producer&) {}), warning);
-  EXPECT_THAT(log_of_drop([](Producer& p) { p.service.stop_background_worker(); }), Not(warning));
+  EXPECT_THAT(log_of_drop([](Producer& p) { p.service.stop_background_worker(); }),
+              Not(warning));
   EXPECT_THAT(log_of_drop([](Producer& p) { p.delivery.finish(p.clock.now()); }), Not(warning));
 }
 
@@ -135,6 +150,20 @@ TEST(End, CutsOffASilentServerAndKeepsTheRows) {
   p.clock.advance(700ms);
   finished.get();
   EXPECT_THAT(p.rows(), ElementsAre("Pending 0"));
+}
+
+// Another program holds the database throughout, and the clock stands still. The worker would wait for five seconds.
+TEST(End, DeliversFromMemoryWithoutWaitingForTheDatabase) {
+  Producer p;
+  const auto other = p.database();
+  ASSERT_TRUE(other->execute_raw("BEGIN EXCLUSIVE"));
+  ASSERT_TRUE(p.service.initialize(p.config));
+  ASSERT_TRUE(p.queue("1"));
+  await_opener(p.directory.path());
+  const auto start = std::chrono::steady_clock::now();
+  p.delivery.finish(p.clock.after(700ms));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+  EXPECT_THAT(p.server.requests(), SizeIs(1));
 }
 
 // The clock stands still, so each of these would hang if it waited for the deadline.
