@@ -220,6 +220,22 @@ Expected<std::size_t, StorageError> SqliteStorage::remove(std::string_view table
   return execute_with_recovery(fmt::format("DELETE FROM {} WHERE {}", table, condition), parameters);
 }
 
+// Before a page changes, the journal takes a copy of it, and that is where a full disk shows. A commit also changes the
+// first page, and so does the trial.
+Expected<std::size_t, StorageError> SqliteStorage::try_remove(std::string_view table,
+                                                              std::string_view condition,
+                                                              const Parameters& parameters) {
+  const std::string sql = fmt::format("DELETE FROM {} WHERE {}", table, condition);
+  return run<std::size_t>([&](Connection& connection) -> Expected<std::size_t, SqliteError> {
+    if (auto begun = connection.execute("BEGIN", {}); !begun) return begun;
+    auto removed = connection.execute(sql, parameters).and_then([&](std::size_t rows) {
+      return connection.execute("PRAGMA user_version = 1", {}).map([rows](std::size_t) { return rows; });
+    });
+    (void)connection.execute("ROLLBACK", {});  // SQLite may have rolled back already
+    return removed;
+  });
+}
+
 Expected<std::vector<Row>, StorageError> SqliteStorage::select(std::string_view table,
                                                                const std::vector<std::string>& columns,
                                                                std::optional<std::string_view> condition,

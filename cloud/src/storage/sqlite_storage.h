@@ -70,6 +70,10 @@ class SqliteStorage {
   Expected<std::size_t, StorageError> remove(std::string_view table, std::string_view condition,
                                              const Parameters& parameters = {});
 
+  // What `remove` would do now, without doing it: on a full disk both fail. Not for use inside a transaction.
+  Expected<std::size_t, StorageError> try_remove(std::string_view table, std::string_view condition,
+                                                 const Parameters& parameters = {});
+
   // No columns: all of them. No condition: every row.
   Expected<std::vector<Row>, StorageError> select(std::string_view table,
                                                   const std::vector<std::string>& columns = {},

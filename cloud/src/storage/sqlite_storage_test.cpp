@@ -78,6 +78,7 @@ TEST_F(Storage, KeepsTables) {
       storage->select("t", {"CAST(count AS TEXT) AS count", "CAST(x'ff' AS TEXT) AS bytes"}, "id > ?", {"1"})
           .value(),
       ElementsAre(Row{{"count", "5"}, {"bytes", ""}}));
+  EXPECT_EQ(storage->try_remove("t", "count < ?", {"9"}).value(), 2);
   EXPECT_EQ(storage->remove("t", "count < ?", {"9"}).value(), 2);
 
   ASSERT_TRUE(storage->begin_transaction());

@@ -66,6 +66,11 @@ Result<void> MemoryStorage::delete_event(const std::string& id) {
   return {};
 }
 
+Result<void> MemoryStorage::try_delete_event(const std::string& id) {
+  const std::lock_guard lock(mutex_);
+  return by_id_.contains(id) ? Result<void>() : not_found(id);
+}
+
 Result<std::uint64_t> MemoryStorage::delete_expired_events(const std::string& client_id,
                                                            std::chrono::seconds max_age) {
   return cut_off(max_age).map([&](times::Instant time) {

@@ -36,9 +36,11 @@ class ResiliencyStorage {
   virtual Result<void> store_event(const StoredTelemetryEvent& event) = 0;
   // The oldest row that is due, with this moment as its last attempt. It stays in the store.
   virtual Result<Event> get_next_event_for_processing(const std::string& client_id) = 0;
-  // These two fail with EventNotFound when the row is gone.
+  // These three fail with EventNotFound when the row is gone. The last one leaves it, and tells whether `delete_event`
+  // would succeed.
   virtual Result<void> update_event_status(const StoredTelemetryEvent& event) = 0;
   virtual Result<void> delete_event(const std::string& id) = 0;
+  virtual Result<void> try_delete_event(const std::string& id) = 0;
   // Whatever their status. Returns how many they were.
   virtual Result<std::uint64_t> delete_expired_events(const std::string& client_id,
                                                       std::chrono::seconds max_age) = 0;

@@ -104,7 +104,9 @@ TEST_P(EachStore, KeepsAllOfARowUntilItIsDeleted) {
   EXPECT_EQ(parts(updated), parts(read));
   EXPECT_EQ(updated.last_attempt_at, now());
 
+  EXPECT_TRUE(store->try_delete_event(row.id));
   EXPECT_TRUE(store->delete_event(row.id));
+  EXPECT_EQ(store->try_delete_event(row.id).error().kind, ResiliencyError::EventNotFound);
   EXPECT_EQ(store->delete_event(row.id).error().text(), "Event not found with id: " + row.id);
   EXPECT_EQ(store->update_event_status(row).error().kind, ResiliencyError::EventNotFound);
 }

@@ -134,6 +134,12 @@ Result<void> ResiliencySqliteStorage::delete_event(const std::string& id) {
   return change_row(id, [&] { return delete_rows("id = ?", {id}, "Failed to delete event"); });
 }
 
+Result<void> ResiliencySqliteStorage::try_delete_event(const std::string& id) {
+  return change_row(id, [&] {
+    return database_->try_remove(table_, "id = ?", {id}).map_error(refused("Failed to delete event"));
+  });
+}
+
 Result<std::uint64_t> ResiliencySqliteStorage::delete_expired_events(const std::string& client_id,
                                                                      std::chrono::seconds max_age) {
   return cut_off(max_age).and_then([&](times::Instant time) {

@@ -33,6 +33,7 @@ class ResiliencySqliteStorage final : public ResiliencyStorage {
   Result<Event> get_next_event_for_processing(const std::string& client_id) override;
   Result<void> update_event_status(const StoredTelemetryEvent& event) override;
   Result<void> delete_event(const std::string& id) override;
+  Result<void> try_delete_event(const std::string& id) override;
   Result<std::uint64_t> delete_expired_events(const std::string& client_id,
                                               std::chrono::seconds max_age) override;
 

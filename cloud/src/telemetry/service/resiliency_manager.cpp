@@ -93,6 +93,8 @@ Expected<bool, ResiliencyError> ResiliencyManager::process_event(const Telemetry
                                                                  const std::stop_token& stop) {
   const auto delete_and_go_on = [&] { return storage_->delete_event(row.id).map([] { return true; }); };
   if (row.id == last_delivered_id_) return delete_and_go_on();
+  if (const Result deletable = storage_->try_delete_event(row.id); !deletable)
+    return Failure(deletable.error());
 
   const auto sent = sender.send_event_with_tags(row.event, row.tags.value_or(Tags()), event_time(row), stop);
   if (sent) {

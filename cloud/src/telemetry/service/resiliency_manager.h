@@ -11,6 +11,9 @@
 // So a server that can't be reached costs one request for each pass, and an event that it never accepts doesn't hold
 // up the others: younger ones overtake those that wait.
 //
+// An event is posted only while its row can be deleted. On a full disk each start would otherwise post the oldest one
+// again.
+//
 // One thread at a time runs passes. Any thread may do the rest; a running pass keeps its sender and client id.
 #pragma once
 

@@ -160,19 +160,29 @@ TEST(Pass, TakesARequestThatWasCutOffForNoAttempt) {
   EXPECT_THAT(p.delivered(), ElementsAre("1", "1"));
 }
 
-TEST(Pass, DoesNotRepeatADeliveredEventWhoseRowStays) {
-  Producer p;
-  p.start();
-  ASSERT_TRUE(p.database()->execute_raw(
-      "CREATE TRIGGER full BEFORE DELETE ON t BEGIN SELECT RAISE(FAIL, 'the disk is full'); END"));
-  ASSERT_TRUE(p.queue("1"));
-  p.settle();
-  ASSERT_TRUE(p.queue("2"));
-  EXPECT_THAT(p.delivered(), ElementsAre("1"));
+// The disk is full when the event's turn comes, or just after the service has taken it.
+TEST(Pass, PostsAnEventOnceThoughItsRowStays) {
+  for (const bool taken : {false, true}) {
+    Producer p;
+    p.store({"1", "2"});
+    Gate gate;
+    p.server.on("POST *", Reply{.hold = gate}, Reply{});
+    if (taken) {
+      p.service.restart_background_worker();
+      p.server.wait_for("*");
+    }
+    ASSERT_TRUE(p.database()->execute_raw(
+        "CREATE TRIGGER full BEFORE DELETE ON t BEGIN SELECT RAISE(FAIL, 'the disk is full'); END"));
+    gate.open();
+    p.service.restart_background_worker();
+    p.settle();
+    ASSERT_TRUE(p.queue("3"));
+    EXPECT_THAT(p.delivered(), SizeIs(taken ? 1 : 0));
 
-  ASSERT_TRUE(p.database()->execute_raw("DROP TRIGGER full"));
-  ASSERT_TRUE(p.queue("3"));
-  EXPECT_THAT(p.delivered(), ElementsAre("1", "2", "3"));
+    ASSERT_TRUE(p.database()->execute_raw("DROP TRIGGER full"));
+    ASSERT_TRUE(p.queue("4"));
+    EXPECT_THAT(p.delivered(), ElementsAre("1", "2", "3", "4"));
+  }
 }
 
 TEST(Pass, PostsEachEventOnceWhenTwoServicesShareATable) {
