@@ -61,7 +61,7 @@ void QueueEvent(benchmark::State& state) {
                            .client_name = "c",
                            .storage = {directory.path()}}));
   delivery.await_workers(delivery.clock().after(std::chrono::seconds(5)));  // the worker opens the table
-  service.stop_background_worker();
+  service.stop_background_worker({});
 
   const Backlog bare(2);
   const storage::Row row = bare.database->select("t").value().at(0);

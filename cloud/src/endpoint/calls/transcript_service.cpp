@@ -84,10 +84,10 @@ Result TranscriptService::ensure_telemetry_initialized() {
   return {};
 }
 
-void TranscriptService::stop_background_worker() {
+void TranscriptService::stop_background_worker(tasks::Clock::Time deadline) {
   if (!channel_.is_initialized()) return;
   transcript_log.info("Stopping transcript telemetry background worker");
-  channel_.stop_background_worker();
+  channel_.stop_background_worker(deadline);
 }
 
 void TranscriptService::restart_background_worker() {

@@ -23,7 +23,7 @@ class TranscriptService {
 
   // Every publication does this too. It also sends what earlier runs have left.
   Result ensure_telemetry_initialized();
-  void stop_background_worker();
+  void stop_background_worker(tasks::Clock::Time deadline);
   void restart_background_worker();
 
   Result publish_transcripts(const std::string& group_id,

@@ -55,7 +55,7 @@ class EventChannel {
   // Success: the event is stored or delivered. A synchronous send posts it first, for up to five seconds.
   Result send(telemetry::TelemetryEvent event, bool synchronous);
 
-  void stop_background_worker() { service_->stop_background_worker(); }
+  void stop_background_worker(tasks::Clock::Time deadline) { service_->stop_background_worker(deadline); }
   void restart_background_worker() { service_->restart_background_worker(); }
 
  private:

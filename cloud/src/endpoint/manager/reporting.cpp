@@ -1,8 +1,16 @@
 // Usage on its way in, and when the periodic reports and the workers run.
+#include <chrono>
+
 #include "endpoint/manager/log.h"
 #include "endpoint/manager/state_manager.h"
 
 namespace talvo_sdk::endpoint {
+namespace {
+
+// For the last events of a logout, from all services together.
+constexpr std::chrono::milliseconds kLongestDelivery{700};
+
+}  // namespace
 
 // The lock keeps a logout from coming between the look at the flag and the batch.
 Result StateManager::handle_raw_usage_event(std::string_view report) {
@@ -64,13 +72,14 @@ void StateManager::set_call_metrics_interval(std::chrono::seconds interval) {
 void StateManager::stop_background_workers() {
   {
     const std::lock_guard flow(flow_);
-    telemetry_.stop_background_worker();
     metrics_counter_.stop();
-    metrics_counter_.stop_telemetry_worker();
     call_manager_.stop();
-    transcript_service_.stop_background_worker();
   }
   stop_raw_reporter();
+  const tasks::Clock::Time deadline = clock_.after(kLongestDelivery);
+  telemetry_.stop_background_worker(deadline);
+  metrics_counter_.stop_telemetry_worker(deadline);
+  transcript_service_.stop_background_worker(deadline);
   log.info("Background workers stopped for shutdown");
 }
 

@@ -354,6 +354,22 @@ TEST_F(Manager, KeepsEventsWhileItsWorkersAreStopped) {
   EXPECT_THAT(published(), SizeIs(1));
 }
 
+TEST_F(Manager, WaitsForAllSilentServicesTogetherAtALogout) {
+  log_in();
+  server.on("POST *", Reply{.hold = loopback::Gate()});
+  report(R"({"micEngagedStatus":true})");
+  manager.drain_active_call("c1", false);
+  server.wait_for(kStates, 2);
+  server.wait_for(kTranscripts);
+  auto stopped = std::async(std::launch::async, [this] { manager.stop_background_workers(); });
+  for (int half = 0; half < 2; ++half) {
+    ASSERT_TRUE(clock.await_sleeper(350ms));
+    clock.advance(350ms);
+  }
+  EXPECT_EQ(stopped.wait_for(10s), std::future_status::ready);
+  clock.advance(1s);  // or it would wait for ever
+}
+
 // ---- Calls
 
 TEST_F(Manager, ReportsACallFromItsStartToItsDrain) {

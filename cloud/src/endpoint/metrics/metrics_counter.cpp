@@ -144,8 +144,8 @@ Result MetricsCounter::send_metrics_event(const ClosedWindow& window, bool synch
   return {};
 }
 
-void MetricsCounter::stop_telemetry_worker() {
-  channel_.stop_background_worker();
+void MetricsCounter::stop_telemetry_worker(tasks::Clock::Time deadline) {
+  channel_.stop_background_worker(deadline);
   log.info("Telemetry background worker stopped");
 }
 

@@ -38,7 +38,7 @@ class MetricsCounter {
   // Forgets what hasn't been reported.
   void clear();
 
-  void stop_telemetry_worker();
+  void stop_telemetry_worker(tasks::Clock::Time deadline);
   void restart_telemetry_worker();
 
  private:

@@ -99,7 +99,7 @@ bool EventStore::ensure_open() {
 
 // ---- Delivery
 
-Expected<bool, ResiliencyError> EventStore::process_pending_events(const std::stop_token& stop) {
+Expected<bool, ResiliencyError> EventStore::process_pending_events(const PassStop& stop) {
   auto ran = in_memory_.process_pending_events(stop);
   const auto on_disk = this->on_disk();
   return ran && on_disk ? on_disk->process_pending_events(stop) : ran;

@@ -11,7 +11,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <stop_token>
 #include <string>
 
 #include "telemetry/resiliency/memory_storage.h"
@@ -45,7 +44,7 @@ class EventStore {
   void write_down();
 
   // A pass over the memory and one over the table, see resiliency_manager.h.
-  Expected<bool, ResiliencyError> process_pending_events(const std::stop_token& stop);
+  Expected<bool, ResiliencyError> process_pending_events(const PassStop& stop);
 
   void forget_what_is_in_memory() { in_memory_.shutdown(); }
 

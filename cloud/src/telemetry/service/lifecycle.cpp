@@ -22,7 +22,7 @@ TelemetryService::TelemetryService(Delivery& delivery,
     : delivery_(delivery),
       system_info_(std::move(system_info)),
       agent_(std::make_shared<AgentSlot>()),
-      worker_(delivery, [this](const std::stop_token& stop) { return run_pass(stop); }) {}
+      worker_(delivery, [this](const PassStop& stop) { return run_pass(stop); }) {}
 
 // Despite the wording no event is made: the SDK's exit is reported once, by the pre-login service.
 TelemetryService::~TelemetryService() {
@@ -87,7 +87,7 @@ void TelemetryService::start_storing(const TelemetryStorageConfig& place,
 // ---- The worker
 
 // While the SDK ends there is no time to wait for the database before the delivery.
-bool TelemetryService::run_pass(const std::stop_token& stop) {
+bool TelemetryService::run_pass(const PassStop& stop) {
   if (preflight_) return true;
   const auto store = this->store();
   if (!store) {
@@ -100,10 +100,12 @@ bool TelemetryService::run_pass(const std::stop_token& stop) {
   return ran.value_or(true);
 }
 
-void TelemetryService::stop_background_worker() {
+// The server may have taken a request whose reply isn't here yet. Cut off, its event would come twice.
+void TelemetryService::stop_background_worker(tasks::Clock::Time deadline) {
   if (delivery_.is_ending()) return;
   const std::lock_guard lifecycle(lifecycle_mutex_);
-  stop_worker();
+  worker_.finish(deadline);
+  if (!delivery_.is_ending()) stop_worker();
 }
 
 void TelemetryService::stop_worker() {

@@ -108,7 +108,7 @@ TEST(Lifecycle, WarnsOfAServiceThatIsDroppedWhileItRuns) {
   };
   const auto warning = HasSubstr("TelemetryService dropped without proper shutdown");
   EXPECT_THAT(log_of_drop([](Producer&) {}), warning);
-  EXPECT_THAT(log_of_drop([](Producer& p) { p.service.stop_background_worker(); }),
+  EXPECT_THAT(log_of_drop([](Producer& p) { p.service.stop_background_worker(p.clock.now()); }),
               Not(warning));
   EXPECT_THAT(log_of_drop([](Producer& p) { p.delivery.finish(p.clock.now()); }), Not(warning));
 }
@@ -124,7 +124,7 @@ TEST(End, DeliversTheLastEventsBehindTheEarlierOnes) {
   p.server.wait_for("*");
 
   p.delivery.begin_end();
-  p.service.stop_background_worker();
+  p.service.stop_background_worker(p.clock.now());
   EXPECT_TRUE(p.service.send_event_synchronously(p.raw("2"), {}));
   auto finished = std::async([&] { p.delivery.finish(p.clock.after(700ms)); });
   ASSERT_TRUE(p.clock.await_sleeper(700ms));
@@ -152,6 +152,30 @@ TEST(End, CutsOffASilentServerAndKeepsTheRows) {
   EXPECT_THAT(p.rows(), ElementsAre("Pending 0"));
 }
 
+// Whether it still takes events or waits for the last reply only.
+TEST(End, GivesTheRequestsOfALogoutTimeOfTheirOwn) {
+  for (const auto waited : {0ms, 350ms}) {
+    Producer p;
+    p.start();
+    Gate gate;
+    p.server.on("POST *", Reply{.hold = gate});
+    ASSERT_TRUE(p.queue("1"));
+    p.server.wait_for("*");
+    auto stopped = std::async([&] { p.service.stop_background_worker(p.clock.after(700ms)); });
+    ASSERT_TRUE(p.clock.await_sleeper(350ms));
+    p.clock.advance(waited);
+    ASSERT_TRUE(p.clock.await_sleeper(350ms));
+    p.delivery.begin_end();
+    stopped.get();
+
+    auto finished = std::async([&] { p.delivery.finish(p.clock.after(700ms)); });
+    ASSERT_TRUE(p.clock.await_sleeper(700ms));
+    gate.open();
+    finished.get();
+    EXPECT_THAT(p.rows(), IsEmpty()) << waited / 1ms;
+  }
+}
+
 // Another program holds the database throughout, and the clock stands still. The worker would wait for five seconds.
 TEST(End, DeliversFromMemoryWithoutWaitingForTheDatabase) {
   Producer p;
@@ -172,7 +196,7 @@ TEST(End, WaitsNeitherForAServerThatRefusesNorForAWorkerThatWasStopped) {
     Producer p;
     p.start();
     p.server.on("POST *", Reply{.status = 503});
-    if (stopped) p.service.stop_background_worker();
+    if (stopped) p.service.stop_background_worker(p.clock.now());
     p.delivery.begin_end();
     ASSERT_TRUE(p.queue("1"));
     p.delivery.finish(p.clock.after(700ms));

@@ -59,7 +59,7 @@ void ResiliencyManager::shutdown() {
 
 // ---- A pass
 
-Expected<bool, ResiliencyError> ResiliencyManager::process_pending_events(const std::stop_token& stop) {
+Expected<bool, ResiliencyError> ResiliencyManager::process_pending_events(const PassStop& stop) {
   const auto sender = this->sender();
   const std::string client_id = this->client_id();
   if (!sender) {
@@ -75,12 +75,12 @@ Expected<bool, ResiliencyError> ResiliencyManager::process_pending_events(const 
 
 ResiliencyManager::Result ResiliencyManager::process_stored_events(const TelemetrySender& sender,
                                                                    const std::string& client_id,
-                                                                   const std::stop_token& stop) {
-  while (!stop.stop_requested()) {
+                                                                   const PassStop& stop) {
+  while (!stop.next_event.stop_requested()) {
     const auto row = storage_->get_next_event_for_processing(client_id);
     if (!row) return Failure(row.error());
     if (!row->has_value()) break;
-    const auto goes_on = process_event(sender, **row, stop);
+    const auto goes_on = process_event(sender, **row, stop.this_request);
     if (!goes_on) return Failure(goes_on.error());
     if (!*goes_on) break;
   }
@@ -90,13 +90,14 @@ ResiliencyManager::Result ResiliencyManager::process_stored_events(const Telemet
 // Returns whether the pass goes on.
 Expected<bool, ResiliencyError> ResiliencyManager::process_event(const TelemetrySender& sender,
                                                                  const StoredTelemetryEvent& row,
-                                                                 const std::stop_token& stop) {
+                                                                 const std::stop_token& cut_off) {
   const auto delete_and_go_on = [&] { return storage_->delete_event(row.id).map([] { return true; }); };
   if (row.id == last_delivered_id_) return delete_and_go_on();
   if (const Result deletable = storage_->try_delete_event(row.id); !deletable)
     return Failure(deletable.error());
 
-  const auto sent = sender.send_event_with_tags(row.event, row.tags.value_or(Tags()), event_time(row), stop);
+  const auto sent =
+      sender.send_event_with_tags(row.event, row.tags.value_or(Tags()), event_time(row), cut_off);
   if (sent) {
     last_delivered_id_ = row.id;
     return delete_and_go_on();

@@ -28,6 +28,7 @@
 
 #include "telemetry/resiliency/resiliency_storage.h"
 #include "telemetry/sender/telemetry_sender.h"
+#include "telemetry/service/pass_stop.h"
 #include "utils/tasks/clock.h"
 
 namespace talvo_sdk::telemetry {
@@ -55,13 +56,14 @@ class ResiliencyManager {
 
   // One pass. False when another holds the lock and nothing was done. A failed request is no error, a failure of
   // the store is.
-  Expected<bool, ResiliencyError> process_pending_events(const std::stop_token& stop);
+  Expected<bool, ResiliencyError> process_pending_events(const PassStop& stop);
 
  private:
   Result process_stored_events(const TelemetrySender& sender, const std::string& client_id,
-                               const std::stop_token& stop);
+                               const PassStop& stop);
   Expected<bool, ResiliencyError> process_event(const TelemetrySender& sender,
-                                                const StoredTelemetryEvent& row, const std::stop_token& stop);
+                                                const StoredTelemetryEvent& row,
+                                                const std::stop_token& cut_off);
   Expected<bool, ResiliencyError> handle_stored_event_failure(StoredTelemetryEvent row,
                                                               const SendFailure& failure);
   bool is_at_fault(const StoredTelemetryEvent& row, const SendFailure& failure);

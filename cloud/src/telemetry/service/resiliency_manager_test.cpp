@@ -1,6 +1,7 @@
 // What becomes of stored events, seen from the server and in the table.
 #include <chrono>
 #include <filesystem>
+#include <future>
 
 #include "support/log_of.h"
 #include "telemetry/resiliency/pass_lock.h"
@@ -153,11 +154,32 @@ TEST(Pass, TakesARequestThatWasCutOffForNoAttempt) {
   p.server.on("POST *", Reply{.hold = Gate()}, Reply{});
   ASSERT_TRUE(p.queue("1"));
   p.server.wait_for("*");
-  p.service.stop_background_worker();
+  p.service.stop_background_worker(p.clock.now());
   EXPECT_THAT(p.rows(), ElementsAre("Pending 0"));
 
   p.service.restart_background_worker();
   EXPECT_THAT(p.delivered(), ElementsAre("1", "1"));
+}
+
+// With more events than there is time for.
+TEST(Pass, LetsItsLastRequestEndBeforeALogout) {
+  Producer p;
+  p.start();
+  Gate gate;
+  p.server.on("POST *", Reply{.hold = gate}, Reply{});
+  ASSERT_TRUE(p.queue("1"));
+  p.server.wait_for("*");
+  ASSERT_TRUE(p.queue("2"));
+  auto stopped = std::async([&] { p.service.stop_background_worker(p.clock.after(700ms)); });
+  ASSERT_TRUE(p.clock.await_sleeper(350ms));
+  p.clock.advance(350ms);
+  ASSERT_TRUE(p.clock.await_sleeper(350ms));
+  gate.open();
+  stopped.get();
+  EXPECT_THAT(p.rows(), ElementsAre("Pending 0"));
+
+  p.service.restart_background_worker();
+  EXPECT_THAT(p.delivered(), ElementsAre("1", "2"));
 }
 
 // The disk is full when the event's turn comes, or just after the service has taken it.

@@ -142,7 +142,7 @@ TEST(Storing, GoesThroughMemoryWhileTheDiskIsFull) {
   ASSERT_TRUE(p.service.send_event_synchronously(p.raw("2"), {}));
   EXPECT_THAT(p.delivered(), ElementsAre("1", "2", "2"));
 
-  p.service.stop_background_worker();
+  p.service.stop_background_worker(p.clock.now());
   for (int n = 0; n < 1000; ++n) ASSERT_TRUE(p.queue("3"));
   EXPECT_EQ(
       error_of(p.queue("4")),

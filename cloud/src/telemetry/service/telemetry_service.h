@@ -35,7 +35,7 @@ class TelemetryService final : public TelemetryTrait {
   Result initialize(TelemetryServiceConfig config) override;
   bool is_initialized() const override { return initialized_; }
   Result shutdown() override;
-  void stop_background_worker() override;
+  void stop_background_worker(tasks::Clock::Time deadline) override;
   void restart_background_worker() override;
   void set_client_id(std::string client_id) override;
 
@@ -96,7 +96,7 @@ class TelemetryService final : public TelemetryTrait {
 
   void start_storing(const TelemetryStorageConfig& place, std::chrono::seconds max_event_age);
   void stop_worker();
-  bool run_pass(const std::stop_token& stop);
+  bool run_pass(const PassStop& stop);
 
   Expected<EventContext, TelemetryError> event_context() const;
   std::string model_version(const std::string& product_code) const;

@@ -19,6 +19,7 @@
 #include "telemetry/sender/request_hooks.h"
 #include "types/enums.h"
 #include "utils/expected.h"
+#include "utils/tasks/clock.h"
 
 namespace talvo_sdk::telemetry {
 
@@ -61,8 +62,9 @@ class TelemetryTrait {
   // Queues an exit event and delivers for at most ten seconds. Then the service is as new. The SDK's own end
   // doesn't use it, see delivery.h.
   virtual Result shutdown() = 0;
-  // Cuts off the request under way. Events are still stored. Does nothing once the SDK's end has begun.
-  virtual void stop_background_worker() = 0;
+  // Lets the worker post what is stored, and cuts it off at the deadline. Later events are still stored. Does nothing
+  // once the SDK's end has begun.
+  virtual void stop_background_worker(tasks::Clock::Time deadline) = 0;
   virtual void restart_background_worker() = 0;
 
   // ---- Events that the service builds, with what it knows of the machine and the agent

@@ -23,7 +23,7 @@ struct Producer : support::DeliverySetup {
   // Leaves the bodies waiting, with the worker stopped.
   void store(const Texts& bodies) {
     if (!service.is_initialized()) start();
-    service.stop_background_worker();
+    service.stop_background_worker(clock.now());
     for (const std::string& body : bodies) ASSERT_TRUE(queue(body));
   }
 

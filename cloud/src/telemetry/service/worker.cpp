@@ -21,7 +21,11 @@ Worker::Worker(Delivery& delivery, Pass pass) : delivery_(delivery), pass_(std::
 // The thread begins by taking the lock, so it can't end before it has been counted.
 bool Worker::start() {
   const std::lock_guard lock(mutex_);
-  task_ = delivery_.runtime_.start([this](const std::stop_token& stop) { run(stop); });
+  cut_off_ = std::stop_source();
+  task_ = delivery_.runtime_.start([this, cut_off = cut_off_](const std::stop_token& stop) mutable {
+    const std::stop_callback by_end(delivery_.runtime_.shutdown_token(), [&] { cut_off.request_stop(); });
+    run({stop, cut_off.get_token()});
+  });
   set_running(is_started());
   return is_started();
 }
@@ -38,29 +42,40 @@ void Worker::await_pass(tasks::Clock::Time deadline) {
                                [this] { return !owing_; });
 }
 
+void Worker::finish(tasks::Clock::Time deadline) {
+  tasks::Clock& clock = delivery_.clock();
+  const tasks::Clock::Time now = clock.now();
+  await_pass(now + (deadline - now) / 2);
+  if (delivery_.is_ending()) return;
+  task_.request_stop();
+  std::unique_lock lock(mutex_);
+  clock.wait_until(changed_, lock, delivery_.ending_token(), deadline, [this] { return !running_; });
+}
+
 void Worker::stop() {
   task_.request_stop();
+  cut_off_.request_stop();
   task_.wait();
   task_ = {};
 }
 
-void Worker::run(const std::stop_token& stop) {
-  while (!stop.stop_requested()) {
+void Worker::run(const PassStop& stop) {
+  while (!stop.next_event.stop_requested()) {
     delivery_.runtime_.guard([this, &stop] { run_pass(stop); });
-    rest(stop);
+    rest(stop.next_event);
   }
   const std::lock_guard lock(mutex_);
   set_running(false);
 }
 
-void Worker::run_pass(const std::stop_token& stop) {
+void Worker::run_pass(const PassStop& stop) {
   do {
     {
       const std::lock_guard lock(mutex_);
       woken_ = false;
     }
     if (pass_(stop)) return;
-  } while (delivery_.clock().sleep_for(kNextLookAtTakenRows, stop));
+  } while (delivery_.clock().sleep_for(kNextLookAtTakenRows, stop.next_event));
 }
 
 void Worker::rest(const std::stop_token& stop) {

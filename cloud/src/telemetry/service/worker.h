@@ -13,13 +13,14 @@
 #include <stop_token>
 
 #include "telemetry/service/delivery.h"
+#include "telemetry/service/pass_stop.h"
 
 namespace talvo_sdk::telemetry {
 
 class Worker {
  public:
   // False when it could not begin, because somebody else is at work on the same rows.
-  using Pass = std::function<bool(const std::stop_token&)>;
+  using Pass = std::function<bool(const PassStop&)>;
 
   Worker(Delivery& delivery, Pass pass);
   ~Worker() { stop(); }
@@ -34,12 +35,16 @@ class Worker {
   // Waits until no pass is owed, but not beyond the deadline or the beginning of the SDK's end.
   void await_pass(tasks::Clock::Time deadline);
 
-  // Stops the pass and waits for the thread.
+  // Waits for the pass that is owed. After half of the time it takes no further event, so that the reply to its last
+  // request still comes before the deadline. The beginning of the SDK's end ends this, too.
+  void finish(tasks::Clock::Time deadline);
+
+  // Stops the pass, cuts off its request and waits for the thread.
   void stop();
 
  private:
-  void run(const std::stop_token& stop);
-  void run_pass(const std::stop_token& stop);
+  void run(const PassStop& stop);
+  void run_pass(const PassStop& stop);
   void rest(const std::stop_token& stop);
   void set_running(bool running);
   void set_owing(bool owing);
@@ -53,7 +58,8 @@ class Worker {
   bool woken_ = false;  // since the last pass began
   bool owing_ = false;
 
-  tasks::Task task_;
+  tasks::Task task_;  // its stop lets the request under way end
+  std::stop_source cut_off_;
 };
 
 }  // namespace talvo_sdk::telemetry
