@@ -88,7 +88,8 @@ class Dataset {
   h5::Chunks Check(hid_t memory_type, void* elements) const {
     const H5Id<&H5Tclose> stored(stored_type());
     const std::size_t element_size = H5Tget_size(stored.id);
-    if (element_size == 0 || element_size > kLargestElement) return h5::Chunks::kDamaged;
+    if (element_size == 0 || element_size > kLargestElement || h5::IsEnumeration(stored.id))
+      return h5::Chunks::kDamaged;
     const bool in_one_piece = H5Dget_offset(dataset_.id) != HADDR_UNDEF;
     if (in_one_piece || std::ranges::count(extents_, 0) > 0) return h5::Chunks::kSound;
     const H5Id<&H5Pclose> creation(H5Dget_create_plist(dataset_.id));
@@ -276,6 +277,10 @@ std::optional<std::string> ReadFixedText(hid_t attribute, hid_t type) {
 }
 
 }  // namespace
+
+bool IsEnumeration(hid_t type) {
+  return H5Tget_class(type) == H5T_ENUM;
+}
 
 std::string retrieve_string_attribute(hid_t object, const char* name) {
   LogTrace("retreiving string attribute named: `{}`", name);

@@ -47,6 +47,10 @@ std::vector<T> loadVector(hid_t location, const char* name);
 
 namespace h5 {
 
+// Booleans are of such a type, too. They are not to be read as numbers: HDF5 would leave that to h5py, if the
+// host uses it, with its lock held. h5py waits for Python's, whose holder may be waiting for HDF5.
+bool IsEnumeration(hid_t type);
+
 // Throws std::out_of_range when the object has no such attribute. One that was never written is empty.
 std::string retrieve_string_attribute(hid_t object, const char* name);
 std::string retrieve_string_attribute(hid_t object, const char* name, const std::string& absent);

@@ -51,6 +51,7 @@ TEST_F(H5Utils, RefusesWhatHasAnotherFormOrNoRoomInMemory) {
   const hid_t huge = huge_.id;
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { loadInt64(file, "absent"); }, "Invalid hdf5 id"},
+      {[&] { loadInt64(file, "true"); }, "Failed to read dataset"},
       {[&] { loadDefaultFloat(file, "floats", 0); }, "Assertion 'rank == 0' failed"},
       {[&] { loadCompressedString(file, "byte_matrix"); }, "Assertion 'rank == 1' failed"},
       {[&] { loadMatrix(file, "floats"); }, "Assertion 'rank == 2' failed"},

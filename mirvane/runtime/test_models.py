@@ -12,6 +12,7 @@ from storage_forms import FORMS
 write('values.hdf5', metadata(Version='1'), {
     'whole': 16000,
     'real': np.float64(0.25),
+    'true': True,
     'text': 'a\0b',
     'empty': '',
     'floats': [1.5, 2.5],

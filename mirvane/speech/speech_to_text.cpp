@@ -29,9 +29,12 @@ void ReadAttribute(hid_t group, const char* name, hid_t memory_type, T& value) {
   if (H5Aexists(group, name) <= 0) return;
   const H5Id<&H5Aclose> attribute(H5Aopen(group, name, H5P_DEFAULT));
   const H5Id<&H5Sclose> space(H5Aget_space(attribute.id));
+  const H5Id<&H5Tclose> type(H5Aget_type(attribute.id));
   T stored{};
-  if (H5Sget_simple_extent_npoints(space.id) == 1 && H5Aread(attribute.id, memory_type, &stored) >= 0)
+  if (H5Sget_simple_extent_npoints(space.id) == 1 && !h5::IsEnumeration(type.id) &&
+      H5Aread(attribute.id, memory_type, &stored) >= 0) {
     value = stored;
+  }
 }
 
 BeamSearchParams ReadParams(hid_t group) {

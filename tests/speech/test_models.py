@@ -22,7 +22,7 @@ write('speech.hdf5',
       model('greedy', twice, **decoders(['a'])),
       model('silent', twice),
       model('bye', copy, **decoders(['bye'])),
-      model('wide_attribute', twice, **decoders(['a'], words, alpha=[1.0] * 1000)),
+      model('odd_attributes', twice, **decoders(['a'], words, alpha=[1.0] * 1000, beam_size=False)),
       model('no_beam', twice, **decoders(['a'], words, beam_size=0)),
       normaliser('itn', {'a': '1'}))
 

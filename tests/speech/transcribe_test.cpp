@@ -84,7 +84,7 @@ TEST_F(SpeechToText, HasTheDecodersOfTheLastModel) {
   EXPECT_FALSE(stt_->SetActiveDecoder(DecoderType::beam_search));
   EXPECT_EQ(Transcribe(), "");
   EXPECT_THAT(TemporaryFiles(), testing::IsEmpty());
-  Load("wide_attribute");
+  Load("odd_attributes");
   EXPECT_EQ(Transcribe(), "a");
   Load("silent");
   EXPECT_EQ(Transcribe(), "");
