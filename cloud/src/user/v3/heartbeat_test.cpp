@@ -20,16 +20,17 @@ const std::string kHeartbeat = "GET /api/v1/app/groups/g1/endpoint/e1/heartbeat"
 
 struct BeatingClient : ConnectedClient {
   BeatingClient() : ConnectedClient(DemoAccount("e1", "g1")) {
-    account.settings["hbFrequencyInSeconds"] = 2;
+    account.settings["hbFrequencyInSeconds"] = 3;
     EXPECT_TRUE(log_in());
     lines();
   }
 
-  // Lets the next heartbeat run to its end.
+  // Lets the next heartbeat run to its end. None may be due when the worker for telemetry looks again, every ten
+  // seconds: it would be taken for the heartbeat.
   void beat() {
-    ASSERT_TRUE(clock.await_sleeper(2s));
-    clock.advance(2s);
-    ASSERT_TRUE(clock.await_sleeper(2s));
+    ASSERT_TRUE(clock.await_sleeper(3s));
+    clock.advance(3s);
+    ASSERT_TRUE(clock.await_sleeper(3s));
   }
 
   // The requests since the last look.
