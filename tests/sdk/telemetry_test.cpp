@@ -101,6 +101,20 @@ TEST(TelemetryTest, SendsAfterTheNextLoginAllThatHasWaited) {
   EXPECT_THAT(WaitingEvents(host.directory.path()), IsEmpty());
 }
 
+TEST(TelemetryTest, PostsTheLastEventsOfALogoutWithTheUsersToken) {
+  const Host host;
+  const auto sdk = host.CreateSdk();
+  ASSERT_TRUE(sdk->ActivateApiKey("key").success);
+  for (int change = 0; change < 10; ++change) {
+    sdk->SendTelemetryEvent(12, change % 2 ? R"({"states":{"micEngagedStatus":false}})"
+                                           : R"({"states":{"micEngagedStatus":true}})");
+  }
+  const std::string states = "POST /api/v1/events/states";
+  host.server.wait_for(states, 2);
+  ASSERT_TRUE(sdk->DeactivateUser().success);
+  for (const auto& request : host.server.requests(states)) EXPECT_TRUE(request.header("Authorization"));
+}
+
 TEST(TelemetryTest, SurvivesAnOutageAndAKill) {
   const support::TemporaryDirectory directory;
   const auto killed_after_a_try = [&] {

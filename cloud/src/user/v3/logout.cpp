@@ -48,11 +48,11 @@ UserV3::Result UserV3::deactivate_user_inner(const UserError& reason,
 void UserV3::reset_state() {
   const auto updated = state_manager_.update_state(endpoint::LoggedInStatusChanged{false});
   if (!updated) log.error("Failed to update logged-out state: {}", updated.error().text());
-  state_manager_.set_group_settings({});
-  ref_->endpoint_telemetry.set_group_settings({});
   model_service_.stop_downloads();
   model_service_.set_selected_models({});
-  state_manager_.stop_background_workers();
+  state_manager_.stop_background_workers();  // they need the user's token for the last events
+  state_manager_.set_group_settings({});
+  ref_->endpoint_telemetry.set_group_settings({});
 }
 
 // None when nobody is logged in.

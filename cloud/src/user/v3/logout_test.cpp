@@ -22,6 +22,7 @@ const std::string kHeartbeat = "GET /api/v1/app/groups/G1/endpoint/ep-1/heartbea
 const std::string kDetails = "GET /api/v2/app/endpoint/ep-1";
 const std::string kEntitlements = "GET /api/v1/app/groups/G1/entitlements";
 const std::string kIdentityLogout = "POST /oauth2/uak/logout";
+const std::string kNobody = "settings: , , , ,  , , ";
 const std::string kDeactivated =
     "Deactivate { data: DeactivationEventData { success: true, error_type: UnknownFailure, "
     "message: \"Unknown error:'bye' occurred\" } }";
@@ -53,8 +54,7 @@ TEST(Logout, HappensWhateverTheIdentityServiceAnswers) {
       client.take_messages(),
       ElementsAre("Deactivate { data: DeactivationEventData { success: true, error_type: GroupMigrated, "
                   "message: \"User Group Has Changed\" } }"));
-  EXPECT_THAT(client.state_manager.calls(),
-              ElementsAre("end call", "logged out", "settings: , , , ,  , , ", "stop workers"));
+  EXPECT_THAT(client.state_manager.calls(), ElementsAre("end call", "logged out", "stop workers", kNobody));
   const loopback::Request request = client.server.requests().back();
   EXPECT_EQ(request.line(), kIdentityLogout);
   EXPECT_EQ(request.body, R"({"access_token":")" + client.account.access_token + R"("})");
@@ -88,7 +88,7 @@ TEST(Logout, CutsOffAHeartbeat) {
 
     ASSERT_TRUE(ends_soon(std::async([&] { return client.log_out(); })));
     EXPECT_THAT(client.take_messages(), ElementsAre("PortalAuthUpdate { auth: None }", kDeactivated));
-    EXPECT_EQ(client.state_manager.calls().back(), "stop workers");
+    EXPECT_EQ(client.state_manager.calls().back(), kNobody);
 
     client.account = DemoAccount("ep-2", "G2");
     client.account.details["userId"] = "second";
@@ -115,7 +115,7 @@ TEST(Logout, WaitsForTheStepThatAHeartbeatIsIn) {
   client.clock.advance(120s);
   client.server.wait_for(kIdentityLogout);
   ASSERT_TRUE(logout.get());
-  EXPECT_EQ(client.state_manager.calls().back(), "stop workers");
+  EXPECT_EQ(client.state_manager.calls().back(), kNobody);
   EXPECT_EQ(client.take_messages().back(), kDeactivated);
 }
 
@@ -171,7 +171,7 @@ TEST(Logout, NeverWaitsForTheActor) {
   client.queue->close();
   EXPECT_EQ(client.log_out().error(), UserError(UserError::UnknownError, "Event channel closed"));
   EXPECT_FALSE(client.user.is_activated());
-  EXPECT_EQ(client.state_manager.calls().back(), "stop workers");
+  EXPECT_EQ(client.state_manager.calls().back(), kNobody);
 }
 
 TEST(Logout, IsOverWhenTheHostHearsOfIt) {
