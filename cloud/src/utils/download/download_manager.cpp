@@ -192,8 +192,7 @@ void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::strin
   }
   queued->state = DownloadState::Failed;
   queued->error = error;
-  const bool needs_new_link = queued->has_waited && !queued->asked_for_link;
-  queued->asked_for_link |= needs_new_link;
+  const bool needs_new_link = queued->has_waited;
   lock.unlock();
   manager_log.error("Download failed for {} after {} attempts: {}", log_name(entry.item), kMostRetries,
                     error);

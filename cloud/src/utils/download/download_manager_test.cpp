@@ -173,23 +173,35 @@ TEST(DownloadManager, WaitsForTheWindowInItsTimeZoneAndTakesTheNewestLinkThen) {
   EXPECT_TRUE(manager.works_off_its_queue());
 }
 
-TEST(DownloadManager, AsksOnceForANewLinkAfterAWait) {
+TEST(DownloadManager, AsksForANewLinkOnceAfterEachWait) {
   Manager manager;  // it is midnight in UTC
   manager.manager.set_download_time_window(DownloadTimeWindow::from_strings("01:00", "02:00", "UTC"));
   manager.server.on("GET /A1", Reply{.status = 403});
-  for (int day = 0; day < 3; ++day) {
+  for (int day = 0; day < 2; ++day) {
     manager.add(manager.item("A", "1"));
     ASSERT_TRUE(manager.clock.await_sleeper(30s));
     manager.clock.advance(1h);
-    ASSERT_TRUE(manager.events.AwaitValue(day == 0 ? "failed A1, needs a new link" : "failed A1")) << day;
+    ASSERT_TRUE(manager.events.AwaitValue("failed A1, needs a new link")) << day;
+    manager.add(manager.item("A", "1"));
+    ASSERT_TRUE(manager.events.AwaitValue("failed A1")) << "the new link hasn't waited";
     manager.events.Clear();
     manager.clock.advance(23h);
   }
+}
 
-  manager.manager.set_download_time_window({});
-  manager.server.on("GET /B1", Reply{.status = 403});
-  manager.add(manager.item("B", "1"));
-  EXPECT_TRUE(manager.events.AwaitValue("failed B1")) << "it hasn't waited";
+// The links of several models expire together, and the first to fail brings new ones for all.
+TEST(DownloadManager, TriesANewLinkThatComesDuringTheLastTry) {
+  Manager manager;
+  Gate gate;
+  const Reply expired{.status = 403};
+  manager.server.on("GET /expired", expired, expired, expired, Reply{.status = 403, .hold = gate});
+  DownloadItem item = manager.item("A", "1");
+  item.download_url = manager.server.url("/expired");
+  manager.add(item);
+  manager.server.wait_for("GET /expired", 4);
+  manager.add(manager.item("A", "1"));
+  gate.open();
+  EXPECT_TRUE(manager.events.AwaitValue("completed A1"));
 }
 
 TEST(DownloadManager, StopsInEveryWaitAndStartsAfresh) {

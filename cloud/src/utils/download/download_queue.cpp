@@ -24,13 +24,10 @@ void DownloadQueue::add(DownloadItem item) {
   const auto brings_file = [&](const DownloadQueueItem& entry) {
     return entry.state != DownloadState::Failed && entry.item.destination_path == item.destination_path;
   };
-  bool asked_for_link = false;
   const auto existing = std::ranges::find_if(
       entries_, [&](const DownloadQueueItem& entry) { return entry.item.queue_key == item.queue_key; });
   if (existing != entries_.end()) {
-    const bool is_same_version = existing->item.version == item.version;
-    const bool stays = is_same_version && brings_file(*existing);
-    asked_for_link = is_same_version && existing->asked_for_link;
+    const bool stays = existing->item.version == item.version && brings_file(*existing);
     if (!stays) drop_replaced(*existing, item);
   }
   const auto same_file = std::ranges::find_if(entries_, brings_file);
@@ -38,11 +35,12 @@ void DownloadQueue::add(DownloadItem item) {
     manager_log.debug("Item {} already in queue. Skipping.", log_name(item));
     same_file->item.download_url = std::move(item.download_url);
     same_file->item.check = std::move(item.check);
+    same_file->retry_count = 0;
     same_file->has_waited = false;
     return;
   }
   manager_log.info("Adding item {} to queue with priority {}", log_name(item), item.priority);
-  entries_.push_back({.item = std::move(item), .number = ++last_number_, .asked_for_link = asked_for_link});
+  entries_.push_back({std::move(item), ++last_number_});
 }
 
 void DownloadQueue::drop_replaced(DownloadQueueItem& existing, const DownloadItem& item) {

@@ -32,9 +32,7 @@ struct DownloadQueueItem {
   std::uint64_t number = 0;
   DownloadState state = DownloadState::Pending;
   int retry_count = 0;
-  bool has_waited = false;  // for the window since its link came, which may have expired by now
-  // Its owner has been asked for another link, once: one that is wrong for good would be asked for every day.
-  bool asked_for_link = false;
+  bool has_waited = false;       // for the window since its link came, which may have expired by now
   std::string error = {};        // why it has Failed
   std::stop_source cancel = {};  // ends its download
 };
@@ -44,7 +42,8 @@ class DownloadQueue {
  public:
   // Takes the place of another version or file, whose download is cancelled, and of an entry that has failed.
   // Adds nothing when the same file of this version is waiting or under way, or when another key brings the
-  // file. That entry's next try then takes the new link, because signed ones expire, and the new check.
+  // file. That entry then takes the new link, because signed ones expire, and the new check, and has all its
+  // tries before it.
   void add(DownloadItem item);
 
   // The pending entry of the highest priority, among equals the oldest. Null when none is pending.
