@@ -75,6 +75,8 @@ struct UserError {
   // Whether the service has judged the token or the key of the request, and refuses it. Neither an outage
   // does, nor a gateway that answers in the service's place.
   bool refuses_credential = false;
+  // Whether such a gateway has answered, as far as the reply shows it. The kind then tells nothing of the user.
+  bool is_of_gateway = false;
 };
 
 inline Unexpected<UserError> fail(UserError error) {

@@ -19,6 +19,7 @@ void EventSender::request_deactivation(const UserError& reason) const {
 }
 
 bool says_session_is_over(const UserError& error) {
+  if (error.is_of_gateway) return false;
   switch (error.kind) {
     case UserError::UserDisabled:
     case UserError::UnAuthorized:

@@ -71,7 +71,12 @@ Expected<http::Request, UserError> ApiClient::prepare(const ApiCall& call) const
 
 UserError ApiClient::request_failed(const http::HttpClientError& error) {
   if (!error.is_cancelled()) log.error("Request error {}", json::debug(error));
-  if (error.kind == http::HttpClientError::Kind::HttpError) return map_v2_http_error(error.status);
+  if (error.kind == http::HttpClientError::Kind::HttpError) {
+    UserError refusal = map_v2_http_error(error.status);
+    refusal.is_of_gateway = error.is_page();
+    refusal.refuses_credential &= !refusal.is_of_gateway;
+    return refusal;
+  }
   if (error.is_unreachable()) return UserError::ServerUnreachable;
   return {UserError::UnknownError, error.text()};
 }

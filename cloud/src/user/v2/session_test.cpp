@@ -72,7 +72,10 @@ TEST_F(OlderSession, HeartbeatAsksForTheLogoutOfADisabledOrExpiredAgent) {
     EXPECT_EQ(next_message<Messages::ShouldDeactivate>(*queue).value().error.kind,
               is_disabled ? UserError::UserDisabled : UserError::SessionExpired);
   }
-  server.on(kHeartbeat, Reply{.status = 403});
+  server.on(kHeartbeat, Reply{.status = 403, .body = "<html>of a gateway"}, Reply{.status = 403});
+  let_heart_beat();
+  EXPECT_FALSE(next_health());
+  EXPECT_THAT(take_messages(), IsEmpty());
   let_heart_beat();
   EXPECT_FALSE(next_health());
   EXPECT_EQ(next_message<Messages::ShouldDeactivate>(*queue).value().error.kind, UserError::UnAuthorized);

@@ -55,6 +55,7 @@ TEST(EntitledModels, AreRefusedWithTheUser) {
   } cases[] = {
       {503, "", true, ""},
       {404, "", true, ""},                                                             // of a gateway
+      {403, "<html>Blocked</html>", true, ""},                                         // likewise
       {404, R"({"statusCode":404,"errorCode":"NOT_FOUND","message":""})", false, ""},  // perhaps the model
       {400, R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})", false, "User Disabled"},
       {401, "", false, "Your session has expired"},

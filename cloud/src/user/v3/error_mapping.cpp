@@ -98,8 +98,9 @@ UserError meaning_of(const ErrorResponse& response, int status, const http::Word
 }
 
 // Apart from three statuses, a refusal is the service's own only when the body gives a reason. A gateway that
-// answers in its place gives none, or repeats the status.
+// answers in its place gives none, or repeats the status, or has a page for people.
 bool refuses_credential(const http::HttpClientError& error) {
+  if (error.is_page()) return false;
   if (error.status == 400 || error.status == 401 || error.status == 403) return true;
   if (error.status == 429 || error.status >= 500) return false;
   if (json::read<ErrorResponse>(error.detail)) return true;
@@ -122,6 +123,7 @@ UserError map_to_user_error(const http::HttpClientError& error) {
   if (error.kind == http::HttpClientError::Kind::HttpError) {
     UserError refusal = map_v3_http_error(error.status, error.detail, error.request_words);
     refusal.refuses_credential = refuses_credential(error);
+    refusal.is_of_gateway = error.is_page();
     return refusal;
   }
   if (error.is_unreachable()) return UserError::ServerUnreachable;

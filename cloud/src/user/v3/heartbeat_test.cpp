@@ -109,6 +109,8 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
       {403, "", "User Session Exists"},
       {404, code("NOT_FOUND"), "Invalid Credentials"},
       {404, "", ""},
+      {401, "\n<!DOCTYPE html>", ""},  // of a gateway
+      {403, "<html>Blocked</html>", ""},
       {429, "", ""},
       {503, "", ""},
       {200, "{}", ""},

@@ -15,6 +15,11 @@ std::string status_text(int status) {
   return fmt::format("{} {}", status, phrase.empty() ? "<unknown status code>" : phrase);
 }
 
+bool HttpClientError::is_page() const {
+  const std::size_t begin = detail.find_first_not_of(" \t\r\n");
+  return kind == Kind::HttpError && begin != detail.npos && detail[begin] == '<';
+}
+
 std::string HttpClientError::text() const {
   switch (kind) {
     case Kind::HttpError:

@@ -49,6 +49,10 @@ struct HttpClientError {
   // Whether the server could not be reached or fell silent. Another try may succeed.
   bool is_unreachable() const { return kind == Kind::RequestError && failure < Failure::Cancelled; }
 
+  // Whether an HttpError's reply is a page for people. Our services answer in JSON, so a gateway has answered
+  // in their place.
+  bool is_page() const;
+
   // "Request failed with status 404 Not Found: no such call". The rules for retries read these texts.
   std::string text() const;
 };
