@@ -68,17 +68,22 @@ Models UserV3::get_entitled_models_inner(const std::vector<std::string>& model_k
 
 Models UserV3::ask_for_entitled_models(const std::vector<std::string>& model_keys,
                                        const std::stop_token& stop) {
-  const auto auth = authorize(stop);
-  if (!auth) return fail(auth.error());
-  log.info("get_entitled_models for group {}, keys {}", auth->group_id, json::debug(model_keys));
-  const auto reply =
-      request<EntitledModelsResponse>({ApiEndpoint::EntitledModels, {auth->group_id}, auth->access_token},
-                                      EntitledModelsRequest{model_keys}, stop);
-  if (!reply) {
+  const auto ask = [&](const Authorization& auth) {
+    log.info("get_entitled_models for group {}, keys {}", auth.group_id, json::debug(model_keys));
+    auto reply =
+        request<EntitledModelsResponse>({ApiEndpoint::EntitledModels, {auth.group_id}, auth.access_token},
+                                        EntitledModelsRequest{model_keys}, stop);
     // Another refusal may be about the keys, which the host has chosen.
-    if (says_session_is_over(reply.error())) heed_refusal(reply.error(), *auth);
-    return fail(reply.error());
+    if (!reply && says_session_is_over(reply.error())) heed_refusal(reply.error(), auth);
+    return reply;
+  };
+  auto auth = authorize(stop);
+  auto reply = auth.and_then(ask);
+  if (auth && !reply && reply.error().kind == UserError::TokenExpired) {
+    auth = authorize(stop);  // renews the token: a call may be waiting for the models
+    reply = auth.and_then(ask);
   }
+  if (!reply) return fail(reply.error());
   log.info("Entitled models response: {}", json::debug(*reply));
   std::vector<types::structs::EntitledModel> models;
   for (const EntitledModel& model : reply->data.items) models.push_back(model.to_entitled_model());

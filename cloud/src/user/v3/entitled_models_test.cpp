@@ -73,6 +73,23 @@ TEST(EntitledModels, AreRefusedWithTheUser) {
   }
 }
 
+// A call may be about to begin, so the token is renewed at once.
+TEST(EntitledModels, ComeThoughTheServiceFindsTheTokenExpired) {
+  ConnectedClient client;
+  ASSERT_TRUE(client.log_in());
+  ASSERT_TRUE(client.user.get_entitled_models_inner({"nc"}, kNeverStops));
+  const Reply expired{.status = 401,
+                      .body = R"({"statusCode":401,"errorCode":"TOKEN_EXPIRED","message":""})"};
+  client.server.on(kEntitledModels, expired, Reply{.body = R"({"message":"","data":{"items":[]}})"}, expired);
+  const auto models = [&] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); };
+  const auto renewed = models();
+  ASSERT_TRUE(renewed);
+  EXPECT_THAT(*renewed, IsEmpty());
+  EXPECT_EQ(client.server.requests("POST /oauth2/uak/refresh").size(), 1);
+  (void)models();
+  EXPECT_EQ(client.server.requests("POST /oauth2/uak/refresh").size(), 2) << "no more than once each time";
+}
+
 TEST(EntitledModels, EndNoLaterSessionWithALateRefusal) {
   ConnectedClient client;
   ASSERT_TRUE(client.log_in());

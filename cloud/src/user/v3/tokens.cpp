@@ -139,7 +139,9 @@ void UserV3::end_session(const UserError& reason, std::uint64_t session) const {
 void UserV3::heed_refusal(const UserError& refusal, const Authorization& refused) const {
   if (refusal.kind != UserError::TokenExpired) return end_session(refusal, refused.session);
   const std::lock_guard lock(ref_->mutex);
-  if (auto& credential = ref_->credential_store.value) credential->expire_access_token(runtime_.clock());
+  auto& credential = ref_->credential_store.value;
+  const bool is_current = credential && credential->access_token.text() == refused.access_token;
+  if (is_current) credential->expire_access_token(runtime_.clock());
 }
 
 }  // namespace talvo_sdk::user::v3
