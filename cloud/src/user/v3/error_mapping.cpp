@@ -122,7 +122,8 @@ UserError map_v3_http_error(int status, const std::string& body, const http::Wor
 UserError map_to_user_error(const http::HttpClientError& error) {
   if (error.kind == http::HttpClientError::Kind::HttpError) {
     UserError refusal = map_v3_http_error(error.status, error.detail, error.request_words);
-    refusal.refuses_credential = refuses_credential(error);
+    // The service may say that it has failed with any status.
+    refusal.refuses_credential = refusal.kind != UserError::ServerDown && refuses_credential(error);
     refusal.is_of_gateway = error.is_page();
     return refusal;
   }

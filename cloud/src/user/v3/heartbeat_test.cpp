@@ -108,6 +108,7 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
       {400, code("USER_DISABLED"), "User Disabled"},
       {403, "", "User Session Exists"},
       {404, code("NOT_FOUND"), "Invalid Credentials"},
+      {400, code("SERVER_ERROR"), ""},
       {404, "", ""},
       {401, "\n<!DOCTYPE html>", ""},  // of a gateway
       {403, "<html>Blocked</html>", ""},
