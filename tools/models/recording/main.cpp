@@ -19,10 +19,14 @@ namespace {
 using talvo::test::NoisySpeech;
 
 constexpr std::size_t kRate = 16000;
+// After a stall the conversion shortens pauses, and since the stall's missing sound isn't in the file, what
+// follows comes early. With so much silence in front it is always late.
+constexpr std::size_t kEarliest = kRate / 2;
 
 std::vector<float> ReadSamples() {
   std::vector<float> samples(1 << 22);
-  samples.resize(std::fread(samples.data(), sizeof(float), samples.size(), stdin));
+  samples.resize(kEarliest +
+                 std::fread(&samples[kEarliest], sizeof(float), samples.size() - kEarliest, stdin));
   return samples;
 }
 
@@ -33,7 +37,7 @@ std::size_t FindDelay(std::span<const float> speech, std::span<const float> conv
   double best = 0;
   for (std::size_t i = 0; i < speech.size(); i += kStep) best += speech[i] * speech[i] / 2;
   std::size_t delay = before;
-  for (std::size_t late = 0; late < kRate && late + speech.size() <= converted.size(); ++late) {
+  for (std::size_t late = 0; late < kEarliest + kRate && late + speech.size() <= converted.size(); ++late) {
     double agreement = 0;
     for (std::size_t i = 0; i < speech.size(); i += kStep) agreement += speech[i] * converted[late + i];
     if (agreement > best) best = agreement, delay = late;
@@ -45,7 +49,7 @@ std::size_t FindDelay(std::span<const float> speech, std::span<const float> conv
 std::vector<float> WithoutDelay(std::span<const float> speech, std::span<const float> converted) {
   constexpr std::size_t kPiece = kRate / 2;
   std::vector<float> result;
-  std::size_t delay = 0;
+  std::size_t delay = kEarliest;
   for (std::size_t begin = 0; begin + kPiece <= speech.size(); begin += kPiece) {
     const auto rest = converted.subspan(std::min(begin, converted.size()));
     delay = FindDelay(speech.subspan(begin, kPiece), rest, delay);
