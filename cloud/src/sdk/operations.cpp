@@ -196,8 +196,8 @@ void SdkImpl::model_check_with_retry(const std::stop_token& stop) {
 }
 
 // Two events don't take the queue. A login or logout is a task and would overtake them there: sound would be billed to
-// the wrong user, and a start that comes after the login isn't reported. Both are only kept in memory at first, so the
-// caller doesn't wait.
+// the wrong user, and a start that comes after the login isn't reported. The SDK sends both without waiting: usage is
+// only added up, and the start stays in memory until its table is open.
 void SdkImpl::send_telemetry_event(std::uint8_t event_type, std::string json) {
   using enum types::enums::TelemetryEventType;
   const auto type = bridge::telemetry_event_type(event_type);

@@ -21,9 +21,6 @@ using namespace std::chrono_literals;
 // For storing what must outlive the SDK. It takes that long only on a slow disk, or when another program
 // keeps the database locked.
 constexpr auto kLongestShutdown = 10s;
-// For the last deliveries, from the same moment on. So the SDK ends within a second, whatever the servers do.
-// An event that only memory holds has no other chance, and gets that long from its storing on.
-constexpr auto kLongestDelivery = 700ms;
 
 // The loss of any other message must end no wait: the caller would go on while its own request still runs.
 bool may_be_awaited(const Messages& message) {
@@ -70,7 +67,8 @@ SdkImpl::~SdkImpl() {
   request_stop();
   log.info("SdkImpl is being dropped - calling on_app_terminate for cleanup");
   finish_storing();
-  delivery_.finish(std::max(start, delivery_.last_storing_in_memory()) + kLongestDelivery);
+  // An event that only memory holds has no other chance, and gets its time from its storing on.
+  delivery_.finish(std::max(start, delivery_.last_storing_in_memory()) + telemetry::kLongestDelivery);
   log.info("SdkImpl dropped successfully");
   if (--living == 0) logging::shutdown_logging();
   const std::unique_lock all_have_left(callers_);

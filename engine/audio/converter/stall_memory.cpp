@@ -1,3 +1,4 @@
+// A stall may last from one second into the next. So its length is measured where the lead grows again.
 #include "audio/converter/stall_memory.h"
 
 #include <algorithm>

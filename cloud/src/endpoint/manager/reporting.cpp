@@ -1,16 +1,9 @@
 // Usage on its way in, and when the periodic reports and the workers run.
-#include <chrono>
-
 #include "endpoint/manager/log.h"
 #include "endpoint/manager/state_manager.h"
+#include "telemetry/service/delivery.h"
 
 namespace talvo_sdk::endpoint {
-namespace {
-
-// For the last events of a logout, from all services together.
-constexpr std::chrono::milliseconds kLongestDelivery{700};
-
-}  // namespace
 
 // The lock keeps a logout from coming between the look at the flag and the batch.
 Result StateManager::handle_raw_usage_event(std::string_view report) {
@@ -76,7 +69,7 @@ void StateManager::stop_background_workers() {
     call_manager_.stop();
   }
   stop_raw_reporter();
-  const tasks::Clock::Time deadline = clock_.after(kLongestDelivery);
+  const tasks::Clock::Time deadline = clock_.after(telemetry::kLongestDelivery);
   telemetry_.stop_background_worker(deadline);
   metrics_counter_.stop_telemetry_worker(deadline);
   transcript_service_.stop_background_worker(deadline);

@@ -10,6 +10,7 @@
 // requests nor refuses a new one. The Delivery outlives its services. Any thread may use it.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <stop_token>
@@ -18,6 +19,9 @@
 #include "utils/tasks/runtime.h"
 
 namespace talvo_sdk::telemetry {
+
+// For the last deliveries of a logout or of the SDK's end, from all services together and whatever the servers do.
+inline constexpr std::chrono::milliseconds kLongestDelivery{700};
 
 class Delivery {
  public:

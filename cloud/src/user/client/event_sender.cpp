@@ -1,6 +1,8 @@
 // The messages that both clients post.
 #include "user/client/event_sender.h"
 
+#include "utils/json/json.h"
+
 namespace talvo_sdk::user {
 
 using messaging::Messages;
@@ -14,7 +16,8 @@ Expected<void, UserError> EventSender::send_event(Messages message) const {
 void EventSender::request_deactivation(const UserError& reason) const {
   log_.error("Activation expired, initiating deactivation");
   if (const auto sent = send_event(Messages::ShouldDeactivate{reason}); !sent) {
-    log_.error("Sending ShouldDeactivate({}) event failed with {}", reason.text(), sent.error().text());
+    log_.error("Sending ShouldDeactivate({}) event failed with {}",
+               json::debug(user_error_to_sdk_result(reason).error_type), sent.error().text());
   }
 }
 

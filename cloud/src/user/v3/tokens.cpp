@@ -131,7 +131,9 @@ Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::strin
 // session to end; it only fails.
 void UserV3::end_session(const UserError& reason, std::uint64_t session) const {
   const std::lock_guard lock(ref_->mutex);  // while posting too: a logout has to come before or after this
-  if (ref_->session == session && is_activated()) request_deactivation(reason);
+  if (ref_->session != session || !is_activated()) return;
+  if (reason.kind == UserError::GroupMigrated) return group_migrated();
+  request_deactivation(reason);
 }
 
 // What it means that the account service has refused a call. When it finds the access token expired, the next call
