@@ -10,6 +10,7 @@
 #include "pii/passes/finders.h"
 #include "pii/passes/redaction.h"
 #include "pii/passes/spelling.h"
+#include "pii/passes/split_words.h"
 #include "pii/passes/tag_cleanup.h"
 #include "pii/passes/type_cleanup.h"
 
@@ -101,14 +102,15 @@ class Passage {
   // The text is redacted even when no name has asked for that.
   std::string Result() && {
     if (!redacted_) Redact();
-    return kept_dates_.Restore(std::move(working_));
+    return HideSplitWords(kept_dates_.Restore(std::move(working_)));
   }
 
  private:
   // Always starts from the input: what text passes did before is lost.
   void Redact() {
-    working_ = rules_.date_rules.kept_date_dob_sentinel_wrap ? kept_dates_.RedactAndHide(text_, entities_)
-                                                             : redact(text_, entities_);
+    const Entities entities = MarkSplitWords(text_, entities_);
+    working_ = rules_.date_rules.kept_date_dob_sentinel_wrap ? kept_dates_.RedactAndHide(text_, entities)
+                                                             : redact(text_, entities);
     redacted_ = true;
   }
 
