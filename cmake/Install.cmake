@@ -22,8 +22,13 @@ function(talvo_install_licences folder packages)
   endforeach()
   set(texts Apache-2.0 CC0-1.0 MPL-2.0)
   list(TRANSFORM texts PREPEND /usr/share/common-licenses/)
-  install(FILES ${texts} ${TALVO_DEPS}/usr/share/doc/libonnxruntime-dev/ThirdPartyNotices.txt
-          DESTINATION ${folder} ${ARGN})
+  install(FILES ${texts} DESTINATION ${folder} ${ARGN})
+  set(notices ${TALVO_DEPS}/usr/share/doc/libonnxruntime-dev/ThirdPartyNotices.txt)
+  install(FILES ${notices} DESTINATION ${folder} ${ARGN} OPTIONAL)
+  install(CODE "if(NOT EXISTS \"${notices}\")
+    message(WARNING \"ThirdPartyNotices.txt is missing in ${folder}: the notices of what is inside ONNX Runtime. \"
+      \"tools/setup fetches them when it can. Or take the file from the sources of the release that it names.\")
+  endif()" ${ARGN})
 endfunction()
 talvo_install_licences(${CMAKE_INSTALL_DOCDIR}/licences "${TALVO_INSIDE}")
 
