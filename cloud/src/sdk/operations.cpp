@@ -195,14 +195,12 @@ void SdkImpl::model_check_with_retry(const std::stop_token& stop) {
   log.error("request_model_check exhausted all retries, will rely on heartbeat");
 }
 
-// Two events don't take the queue. A login or logout is a task and would overtake them there: sound would be billed to
-// the wrong user, and a start that comes after the login isn't reported. The SDK sends both without waiting: usage is
-// only added up, and the start stays in memory until its table is open.
+// Usage doesn't take the queue. A login or logout is a task and would overtake it there, and the sound would be
+// billed to the wrong user. It is only added up in memory, so the caller doesn't wait.
 void SdkImpl::send_telemetry_event(std::uint8_t event_type, std::string json) {
-  using enum types::enums::TelemetryEventType;
   const auto type = bridge::telemetry_event_type(event_type);
   call([&] {
-    if (type == RawUsageEvent || type == ApplicationStart) {
+    if (type == types::enums::TelemetryEventType::RawUsageEvent) {
       return user_->handle_telemetry_event(type, json, runtime_.shutdown_token());
     }
     send_message_with_backpressure_log(fmt::format("TelemetryEvent({})", json::debug(type)),

@@ -8,7 +8,8 @@ namespace talvo_sdk::user {
 
 using types::enums::TelemetryEventType;
 
-// The state manager hears of usage also without a user, so that it can tell the next one's sound from the rest.
+// The state manager hears of usage also without a user, so that it can tell the next one's sound from the rest. The
+// start is reported without a user, though a login may have overtaken it.
 void UserService::handle_telemetry_event(TelemetryEventType type, const std::string& json,
                                          const std::stop_token& stop) {
   if (type == TelemetryEventType::RawUsageEvent) {
@@ -17,9 +18,13 @@ void UserService::handle_telemetry_event(TelemetryEventType type, const std::str
     return;
   }
   const PortalVersion active = active_;
-  if (active == PortalVersion::Current) client_.handle_telemetry_event(type, json);
-  if (active == PortalVersion::Older) older_client_.handle_telemetry_event(type, json);
-  if (active == PortalVersion::None) prelogin_.try_send(type, json, stop);
+  if (active == PortalVersion::None || type == TelemetryEventType::ApplicationStart) {
+    prelogin_.try_send(type, json, stop);
+  } else if (active == PortalVersion::Current) {
+    client_.handle_telemetry_event(type, json);
+  } else {
+    older_client_.handle_telemetry_event(type, json);
+  }
 }
 
 void UserService::handle_screen_lock(bool locked, const std::stop_token&) {

@@ -16,18 +16,25 @@ using types::enums::TelemetryEventType;
 
 const std::string kPreLogin = "POST /api/v1/events/pre-login";
 
-TEST(PreLogin, TakesEventsOnlyWhileNobodyIsLoggedIn) {
+// A login may overtake the start on its way.
+TEST(PreLogin, TakesTheStartAtAnyTimeAndTheRestWhileNobodyIsLoggedIn) {
   Host host;
-  const auto start = [&](const std::string& user) {
+  const auto report = [&](const std::string& when) {
     host.service.handle_telemetry_event(TelemetryEventType::ApplicationStart,
-                                        R"({"data":{"username":")" + user + R"("}})", kNeverStops);
+                                        R"({"data":{"username":"start )" + when + R"("}})", kNeverStops);
+    host.service.handle_telemetry_event(
+        TelemetryEventType::CustomEvent,
+        R"({"name":"InstallSuccessEvent","properties":{"InstallerId":"installed )" + when + R"("}})",
+        kNeverStops);
   };
-  start("before");
+  report("before");
   ASSERT_TRUE(host.log_in());
-  start("during");
+  report("during");
   ASSERT_TRUE(host.log_out());
-  start("after");
-  EXPECT_THAT(host.delivered(kPreLogin), ElementsAre(HasSubstr("before"), HasSubstr("after")));
+  report("after");
+  EXPECT_THAT(host.delivered(kPreLogin),
+              ElementsAre(HasSubstr("start before"), HasSubstr("installed before"), HasSubstr("start during"),
+                          HasSubstr("start after"), HasSubstr("installed after")));
 }
 
 TEST(PreLogin, NamesTheProductOfTheLastLoginInTheExit) {
