@@ -52,7 +52,8 @@ SdkImpl::SdkImpl(types::structs::SdkInitConfig config, const services::ServiceTa
       delivery_(services, runtime_settings(clock)),
       call_insights_(services, config_.env),
       user_(make_user(runtime_, delivery_, messaging::Sender(queue_))),
-      state_(*user_, call_insights_, runtime_.shutdown_token(), delivery_.storing_token()),
+      state_(*user_, call_insights_, runtime_.shutdown_token(), delivery_.storing_token(),
+             [this] { request_model_check(); }),
       loop_(runtime_.start([this](const std::stop_token&) { event_loop(); })) {
   stopped_.request_stop();
   if (!loop_) {

@@ -33,11 +33,13 @@ std::string file_name(const types::structs::ModelInfo& model) {
 }  // namespace
 
 SdkImplRef::SdkImplRef(user::UserTrait& user, call_insights::CallInsightsService& call_insights,
-                       std::stop_token stop, std::stop_token stop_saving)
+                       std::stop_token stop, std::stop_token stop_saving,
+                       std::function<void()> request_model_check)
     : user_(user),
       call_insights_(call_insights),
       stop_(std::move(stop)),
-      stop_saving_(std::move(stop_saving)) {}
+      stop_saving_(std::move(stop_saving)),
+      request_model_check_(std::move(request_model_check)) {}
 
 void SdkImplRef::set_event_callback(std::shared_ptr<const Callback> callback) {
   const std::lock_guard lock(mutex_);
@@ -97,8 +99,7 @@ void SdkImplRef::process_message(Messages message) {
       [&](Messages::ModelDownloadFailed& m) {
         handle_model_download_telemetry_event("ModelDownloadFailed", m.file_name);
         untagged_log.warn("Model download failed: file={}, error={}", m.file_name, m.error);
-        if (!m.needs_new_link) return;
-        logged("Failed to get selected models", user_.fetch_selected_models(stop_), stop_);
+        if (m.needs_new_link) request_model_check_();
       },
       [&](Messages::SelectedModels& m) {
         log.debug("Selected models event received ({} models)", m.data.models.size());

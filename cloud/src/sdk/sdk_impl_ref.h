@@ -2,6 +2,7 @@
 // service, or both.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <stop_token>
@@ -18,9 +19,9 @@ namespace talvo_sdk::sdk {
 class SdkImplRef {
  public:
   // `stop` ends what asks the services for something. What has been reported and is only to be passed on and
-  // kept goes on until `stop_saving` fires.
+  // kept goes on until `stop_saving` fires. `request_model_check` returns at once.
   SdkImplRef(user::UserTrait& user, call_insights::CallInsightsService& call_insights, std::stop_token stop,
-             std::stop_token stop_saving);
+             std::stop_token stop_saving, std::function<void()> request_model_check);
 
   // Any thread may call this. Without a callback events are lost.
   void set_event_callback(std::shared_ptr<const xlink::SdkEventCallback> callback);
@@ -43,6 +44,7 @@ class SdkImplRef {
   call_insights::CallInsightsService& call_insights_;
   const std::stop_token stop_;
   const std::stop_token stop_saving_;
+  const std::function<void()> request_model_check_;
 
   std::mutex mutex_;  // never held during a call
   std::shared_ptr<const xlink::SdkEventCallback> callback_;

@@ -33,7 +33,6 @@ using support::FakeUser;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsSupersetOf;
 using testing::Not;
 using user::UserError;
 using Result = FakeUser::Result;
@@ -241,8 +240,8 @@ TEST(SdkImpl, LetsTheCloudHalfReportWhileTheEngineHalfFillsTheQueue) {
   EXPECT_THAT(log, Not(HasSubstr("free=129")));
 }
 
-// A login or logout that follows would otherwise overtake them.
-TEST(SdkImpl, HandsUsageAndTheStartOnWhileItsLoopIsBusy) {
+// A login or logout that follows would otherwise overtake it.
+TEST(SdkImpl, HandsUsageOnWhileItsLoopIsBusy) {
   Event done;
   Actor actor;
   actor.user.answer = [&](const std::string& call, const std::stop_token&) {
@@ -252,8 +251,9 @@ TEST(SdkImpl, HandsUsageAndTheStartOnWhileItsLoopIsBusy) {
   actor.sdk->notify_qsi_drain("c");
   actor.sdk->send_telemetry_event(16, "{}");
   actor.sdk->send_telemetry_event(0, "{}");
-  EXPECT_THAT(actor.user.calls.All(), IsSupersetOf({"handle_telemetry_event RawUsageEvent {}",
-                                                    "handle_telemetry_event ApplicationStart {}"}));
+  EXPECT_THAT(actor.user.calls.All(), Contains("handle_telemetry_event RawUsageEvent {}"));
+  const std::string start = "handle_telemetry_event ApplicationStart {}";
+  EXPECT_THAT(actor.user.calls.All(), Not(Contains(start))) << "the caller would wait for the database";
   done.set();
 }
 
@@ -369,7 +369,20 @@ TEST(SdkImpl, AsksForANewLinkToAModelThatHadToWait) {
   sdk.set_event_callback(engine.callback());
   sdk.activate_user("G1", "u", false);
   ASSERT_TRUE(setup.clock.await_sleeper(30s));
+
+  // All machines of a group ask at once, and the service can't cope.
+  const std::string releases = "POST /api/v1/groups/G1/get-model-releases";
+  const std::size_t asked = setup.server.requests(releases).size();
+  loopback::Gate gate;
+  setup.server.on(releases, loopback::Reply{.status = 503, .hold = gate});
   setup.clock.advance(10min);
+  setup.server.wait_for(releases, asked + 1);
+  sdk.send_email_passcode("");
+  EXPECT_TRUE(engine.events.AwaitValue("send_passcode_event_notify false")) << "nothing else waits meanwhile";
+  setup.account.serve(setup.server);
+  gate.open();
+  ASSERT_TRUE(setup.clock.await_sleeper(15s));
+  setup.clock.advance(15s);
   EXPECT_TRUE(engine.events.AwaitValue("model_ready_event_notify " +
                                        (directories.dyn_models_dir / "OB-NC3.0.ONNX.hdf5").native()));
 }

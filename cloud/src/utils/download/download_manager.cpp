@@ -156,7 +156,10 @@ Result DownloadManager::download(const DownloadQueueItem& entry) {
 
 void DownloadManager::on_completed(const DownloadQueueItem& entry) {
   manager_log.info("Download completed successfully for {}", log_name(entry.item));
-  remove(entry);
+  std::unique_lock lock(mutex_);
+  queue_.remove(entry.number);
+  queue_.let_wait();
+  lock.unlock();
   send({DownloadEvent::Completed, entry.item});
 }
 
@@ -176,7 +179,10 @@ void DownloadManager::on_cut(const DownloadQueueItem& entry, const std::string& 
                    kCutDelay.count());
   runtime_.clock().sleep_for(kCutDelay, stop);
   const std::lock_guard lock(mutex_);
-  if (DownloadQueueItem* const queued = queue_.find(entry.number)) queued->state = DownloadState::Pending;
+  DownloadQueueItem* const queued = queue_.find(entry.number);
+  if (!queued) return;
+  queued->state = DownloadState::Pending;
+  queued->has_waited = true;
 }
 
 void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::string& error) {

@@ -37,7 +37,7 @@ struct DownloadEvent {
   Kind kind;
   const DownloadItem& item;
   std::string error = {};       // why it has Failed
-  bool needs_new_link = false;  // it has waited for the window, and its link may have expired: add it again
+  bool needs_new_link = false;  // its link may have expired since it came: add it again
 };
 
 class DownloadManager {

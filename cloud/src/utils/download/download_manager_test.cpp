@@ -137,7 +137,7 @@ TEST(DownloadManager, CountsNoTryThatHasBroughtBytes) {
   manager.add(manager.item("B", "1"));
   ASSERT_TRUE(manager.clock.await_sleeper(3s));
   manager.clock.advance(3s);
-  EXPECT_TRUE(manager.events.AwaitValue("failed B1"));
+  EXPECT_TRUE(manager.events.AwaitValue("failed B1, needs a new link"));
   EXPECT_EQ(manager.server.requests("GET /B1").size(), 5);
 }
 
@@ -187,6 +187,20 @@ TEST(DownloadManager, AsksForANewLinkOnceAfterEachWait) {
     manager.events.Clear();
     manager.clock.advance(23h);
   }
+}
+
+TEST(DownloadManager, AsksForANewLinkOnceAfterAnotherFileHasTakenItsTime) {
+  Manager manager;
+  Gate gate;
+  manager.server.on("GET /A1", Reply{.body = "content", .hold = gate});
+  manager.server.on("GET /B1", Reply{.status = 403});
+  manager.add(manager.item("A", "1"));
+  manager.server.wait_for("GET /A1");
+  manager.add(manager.item("B", "1"));
+  gate.open();
+  ASSERT_TRUE(manager.events.AwaitValue("failed B1, needs a new link"));
+  manager.add(manager.item("B", "1"));
+  EXPECT_TRUE(manager.events.AwaitValue("failed B1"));
 }
 
 // The links of several models expire together, and the first to fail brings new ones for all.

@@ -32,7 +32,7 @@ struct DownloadQueueItem {
   std::uint64_t number = 0;
   DownloadState state = DownloadState::Pending;
   int retry_count = 0;
-  bool has_waited = false;       // for the window since its link came, which may have expired by now
+  bool has_waited = false;       // since its link came, which may have expired by now
   std::string error = {};        // why it has Failed
   std::stop_source cancel = {};  // ends its download
 };
@@ -48,7 +48,7 @@ class DownloadQueue {
 
   // The pending entry of the highest priority, among equals the oldest. Null when none is pending.
   DownloadQueueItem* next();
-  // Notes that the pending entries have to wait for the window.
+  // Notes that the pending entries have to wait, for the window or while another file comes.
   void let_wait();
   DownloadQueueItem* find(std::uint64_t number);
   // False when the entry has gone already.
