@@ -72,11 +72,13 @@ struct UserError {
   std::string detail;
   // Where a service's words repeat the request, `detail` is masked. This is what the service said.
   std::optional<std::string> unmasked_detail;
-  // Whether the service has judged the token or the key of the request, and refuses it. Neither an outage
-  // does, nor a gateway that answers in the service's place.
-  bool refuses_credential = false;
-  // Whether such a gateway has answered, as far as the reply shows it. The kind then tells nothing of the user.
-  bool is_of_gateway = false;
+  // Whether a service has refused the user, as far as its reply shows it.
+  enum class Refusal : std::uint8_t {
+    None,      // nobody was asked, or it was an outage
+    Doubtful,  // a gateway may have answered in the service's place; the kind then tells nothing of the user
+    Certain,
+  };
+  Refusal refusal = Refusal::None;
 };
 
 inline Unexpected<UserError> fail(UserError error) {

@@ -21,23 +21,6 @@ void EventSender::request_deactivation(const UserError& reason) const {
   }
 }
 
-bool says_session_is_over(const UserError& error) {
-  if (error.is_of_gateway) return false;
-  switch (error.kind) {
-    case UserError::UserDisabled:
-    case UserError::UnAuthorized:
-    case UserError::SessionExpired:
-    case UserError::SessionExists:
-    case UserError::GroupMigrated:
-    case UserError::TokenExpired:
-    case UserError::InvalidGrant:
-    case UserError::AuthenticationRequired:
-      return true;
-    default:
-      return false;
-  }
-}
-
 Messages::Deactivate deactivation_for(const UserError& reason) {
   types::structs::DeactivationEventData outcome{user_error_to_sdk_result(reason)};
   outcome.success = true;

@@ -22,15 +22,6 @@ class EventSender {
   const logging::Logger& log_;
 };
 
-// The one rule by which a service ends a session, however the user has logged in:
-//   - it says that this user's session is over, whatever it was asked;
-//   - or it refuses a request that holds nothing but the user's credential, for any reason of its own.
-// An outage never does, nor does a gateway that answers in the service's place.
-bool says_session_is_over(const UserError& error);
-inline bool refuses_user(const UserError& error) {
-  return error.refuses_credential || says_session_is_over(error);
-}
-
 // Tells the host that the user is logged out, and why.
 messaging::Messages::Deactivate deactivation_for(const UserError& reason);
 

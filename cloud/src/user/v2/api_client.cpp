@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "user/client/http_setup.h"
+#include "user/client/refusal.h"
 #include "user/v2/log.h"
 #include "utils/text/url_encoding.h"
 
@@ -37,11 +38,7 @@ constexpr Route kRoutes[] = {
 static_assert(std::size(kRoutes) == static_cast<std::size_t>(V2Endpoint::AppVersionDetails) + 1);
 
 UserError map_v2_http_error(int status) {
-  if (status == 400 || status == 401) {
-    UserError refusal = UserError::InvalidCredentials;
-    refusal.refuses_credential = true;
-    return refusal;
-  }
+  if (status == 400 || status == 401) return UserError::InvalidCredentials;
   if (status == 403) return UserError::UnAuthorized;
   return map_http_to_user_error(status);
 }
@@ -73,8 +70,8 @@ UserError ApiClient::request_failed(const http::HttpClientError& error) {
   if (!error.is_cancelled()) log.error("Request error {}", json::debug(error));
   if (error.kind == http::HttpClientError::Kind::HttpError) {
     UserError refusal = map_v2_http_error(error.status);
-    refusal.is_of_gateway = error.is_page();
-    refusal.refuses_credential &= !refusal.is_of_gateway;
+    // Certainty counts only for the renewal of the token, which holds nothing else.
+    refusal.refusal = refusal_by_status(error, /*holds_only_credential=*/true);
     return refusal;
   }
   if (error.is_unreachable()) return UserError::ServerUnreachable;

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdlib>
 
+#include "user/client/refusal.h"
 #include "user/v2/log.h"
 #include "user/v2/records/requests.h"
 #include "user/v2/user_v2.h"
@@ -54,7 +55,8 @@ void UserV2::heartbeat(const std::stop_token& stop) {
   // and so finds out.
   const std::lock_guard lock(ref_->mutex);
   auto& credential = ref_->credential_store.value;
-  if (credential && error.refuses_credential) credential->expire_access_token(runtime_.clock());
+  if (credential && error.refusal != UserError::Refusal::None)
+    credential->expire_access_token(runtime_.clock());
 }
 
 UserV2::Result UserV2::heartbeat_iteration(const AuthInfo& auth, const std::stop_token& stop) {

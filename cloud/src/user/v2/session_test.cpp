@@ -72,12 +72,13 @@ TEST_F(OlderSession, HeartbeatAsksForTheLogoutOfADisabledOrExpiredAgent) {
     EXPECT_EQ(next_message<Messages::ShouldDeactivate>(*queue).value().error.kind,
               is_disabled ? UserError::UserDisabled : UserError::SessionExpired);
   }
-  server.on(kHeartbeat, Reply{.status = 403, .body = "<html>of a gateway"}, Reply{.status = 403});
+  // In doubt the renewal of the token decides.
+  server.on(kHeartbeat, Reply{.status = 403, .body = R"({"message":"Forbidden"})"});
   let_heart_beat();
   EXPECT_FALSE(next_health());
   EXPECT_THAT(take_messages(), IsEmpty());
+  server.on(kRenewal, Reply{.status = 403});
   let_heart_beat();
-  EXPECT_FALSE(next_health());
   EXPECT_EQ(next_message<Messages::ShouldDeactivate>(*queue).value().error.kind, UserError::UnAuthorized);
 }
 
@@ -155,15 +156,17 @@ TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
     int status;
     std::string outcome;
     std::string reason;  // of the logout; empty: the session goes on
+    std::string body = "";
   } replies[] = {
       {503, "Server Down", ""},
       {404, "Invalid Credentials", ""},  // of a gateway
       {400, "Invalid Credentials", "Token has expired"},
       {401, "Invalid Credentials", "Token has expired"},
       {403, "User Not Authorized", "User Not Authorized"},
+      {403, "User Not Authorized", "", R"({"message":"Forbidden"})"},
   };
-  for (const auto& [status, outcome, reason] : replies) {
-    server.on(kRenewal, Reply{.status = status});
+  for (const auto& [status, outcome, reason, body] : replies) {
+    server.on(kRenewal, Reply{.status = status, .body = body});
     EXPECT_EQ(outcome_of(user.get_auth_info(kNeverStops)), outcome);
     const auto messages = take_messages();
     EXPECT_EQ(messages.size(), reason.empty() ? 0 : 1) << status;

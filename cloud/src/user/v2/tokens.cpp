@@ -1,4 +1,5 @@
 // The life of the access token: when it is renewed, and how.
+#include "user/client/refusal.h"
 #include "user/v2/log.h"
 #include "user/v2/records/requests.h"
 #include "user/v2/user_v2.h"

@@ -24,7 +24,12 @@ Expected<http::Request, UserError> ApiClient::prepare(const char* method, const 
 
 UserError ApiClient::request_failed(const http::HttpClientError& error) {
   if (!error.is_cancelled()) log.error("Request error {}", json::debug(error));
-  return map_to_user_error(error);
+  return map_to_user_error(error, /*holds_only_credential=*/false);
+}
+
+UserError ApiClient::identity_request_failed(const http::HttpClientError& error) {
+  if (!error.is_cancelled()) log.error("Request error {}", json::debug(error));
+  return map_to_user_error(error, /*holds_only_credential=*/true);
 }
 
 }  // namespace talvo_sdk::user::v3

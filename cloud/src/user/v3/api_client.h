@@ -57,7 +57,7 @@ class ApiClient {
     const http::Request request{.method = "POST",
                                 .url = get_identity_url(endpoint, services_, environment_),
                                 .bearer_token = std::move(access_token)};
-    return post<Reply>(request, body, stop).map_error(request_failed);
+    return post<Reply>(request, body, stop).map_error(identity_request_failed);
   }
 
   void close_idle_connections() const { http_client_.close_idle_connections(); }
@@ -68,6 +68,7 @@ class ApiClient {
  private:
   Expected<http::Request, UserError> prepare(const char* method, const ApiCall& call) const;
   static UserError request_failed(const http::HttpClientError& error);
+  static UserError identity_request_failed(const http::HttpClientError& error);
 
   template <typename Reply, typename Body>
   Expected<Reply, http::HttpClientError> post(const http::Request& request, const Body& body,

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "user/client/refusal.h"
 #include "user/v3/log.h"
 #include "user/v3/records/models.h"
 #include "user/v3/user_v3.h"

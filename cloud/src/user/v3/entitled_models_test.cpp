@@ -56,6 +56,8 @@ TEST(EntitledModels, AreRefusedWithTheUser) {
       {503, "", true, ""},
       {404, "", true, ""},                                                             // of a gateway
       {403, "<html>Blocked</html>", true, ""},                                         // likewise
+      {403, R"({"message":"Forbidden"})", true, ""},                                   // likewise
+      {400, "", true, ""},                                                             // who knows
       {404, R"({"statusCode":404,"errorCode":"NOT_FOUND","message":""})", false, ""},  // perhaps the model
       {400, R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})", false, "User Disabled"},
       {401, "", false, "Your session has expired"},

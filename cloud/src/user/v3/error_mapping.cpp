@@ -6,11 +6,14 @@
 #include <iterator>
 #include <string_view>
 
+#include "user/client/refusal.h"
 #include "utils/json/json.h"
 #include "utils/text/http_status.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
+
+using Refusal = UserError::Refusal;
 
 constexpr struct {
   std::string_view code;
@@ -97,15 +100,17 @@ UserError meaning_of(const ErrorResponse& response, int status, const http::Word
   return quoting(known->meaning, "", tells_more ? response.message : "", request);
 }
 
-// Apart from three statuses, a refusal is the service's own only when the body gives a reason. A gateway that
-// answers in its place gives none, or repeats the status, or has a page for people.
-bool refuses_credential(const http::HttpClientError& error) {
-  if (error.is_page()) return false;
-  if (error.status == 400 || error.status == 401 || error.status == 403) return true;
-  if (error.status == 429 || error.status >= 500) return false;
-  if (json::read<ErrorResponse>(error.detail)) return true;
+// Whether the service itself has refused shows in its reason. A gateway that answers in its place gives none, or one in
+// another form, or repeats the status. The service may also say that it has failed, with any status.
+Refusal refusal_of(const http::HttpClientError& error, bool holds_only_credential) {
+  if (error.status == 408 || error.status == 429 || error.status >= 500) return Refusal::None;
+  if (const auto response = json::read<ErrorResponse>(error.detail))
+    return response->error_code == "SERVER_ERROR" ? Refusal::None : Refusal::Certain;
   const auto response = json::read<OAuth2ErrorResponse>(error.detail);
-  return response && response->error != text::reason_phrase(error.status);
+  if (!response || response->error == text::reason_phrase(error.status))
+    return refusal_by_status(error, holds_only_credential);
+  const bool has_failed = response->error == "server_error" || response->error == "temporarily_unavailable";
+  return has_failed ? Refusal::None : Refusal::Certain;
 }
 
 }  // namespace
@@ -119,12 +124,10 @@ UserError map_v3_http_error(int status, const std::string& body, const http::Wor
   return map_http_to_user_error(status);
 }
 
-UserError map_to_user_error(const http::HttpClientError& error) {
+UserError map_to_user_error(const http::HttpClientError& error, bool holds_only_credential) {
   if (error.kind == http::HttpClientError::Kind::HttpError) {
     UserError refusal = map_v3_http_error(error.status, error.detail, error.request_words);
-    // The service may say that it has failed with any status.
-    refusal.refuses_credential = refusal.kind != UserError::ServerDown && refuses_credential(error);
-    refusal.is_of_gateway = error.is_page();
+    refusal.refusal = refusal_of(error, holds_only_credential);
     return refusal;
   }
   if (error.is_unreachable()) return UserError::ServerUnreachable;

@@ -8,7 +8,8 @@
 
 namespace talvo_sdk::user::v3 {
 
-UserError map_to_user_error(const http::HttpClientError& error);
+// `holds_only_credential`: see refusal.h.
+UserError map_to_user_error(const http::HttpClientError& error, bool holds_only_credential);
 
 // The error code in the reply's body decides. Without one the status does.
 UserError map_v3_http_error(int status, const std::string& body, const http::Words& request = {});

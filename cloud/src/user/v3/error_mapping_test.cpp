@@ -52,7 +52,7 @@ TEST(ErrorMapping, AServerThatNobodyVouchesForIsUnreachable) {
   support::UntrustedServer server;
   const auto reply = http::HttpClient("", {}).request<bool>({.url = server.url(), .bearer_token = "t"}, {});
   ASSERT_FALSE(reply);
-  EXPECT_EQ(map_to_user_error(reply.error()), UserError::ServerUnreachable);
+  EXPECT_EQ(map_to_user_error(reply.error(), false), UserError::ServerUnreachable);
   EXPECT_FALSE(server.got_a_request());
 }
 

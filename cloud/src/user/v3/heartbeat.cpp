@@ -1,4 +1,5 @@
 // The heartbeat: tells the account service that the endpoint is alive, and learns what has changed there.
+#include "user/client/refusal.h"
 #include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
@@ -34,8 +35,9 @@ void UserV3::heartbeat(const std::stop_token& stop) {
   if (result || stop.stop_requested()) return;
   const UserError& error = result.error();
   log.error("Heartbeat failed: {}", error.text());
-  // A renewal that is refused has ended the session itself.
-  if (auth && refuses_user(error)) heed_refusal(error, *auth);
+  if (!auth) return;  // a renewal that is refused ends the session itself
+  if (says_session_is_over(error)) return heed_refusal(error, *auth);
+  if (error.refusal != UserError::Refusal::None) confirm_user(*auth, stop);
 }
 
 // Once the token has fired, the iteration ends without a message: a logout waits for its end, and nobody may

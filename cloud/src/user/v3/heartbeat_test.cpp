@@ -12,14 +12,18 @@ using loopback::DemoAccount;
 using loopback::Reply;
 using messaging::Messages;
 using support::next_message;
+using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::IsSupersetOf;
+using testing::Not;
+using testing::StartsWith;
 
 const std::string kHeartbeat = "GET /api/v1/app/groups/g1/endpoint/e1/heartbeat";
+const std::string kRenewal = "POST /oauth2/uak/refresh";
 
 struct BeatingClient : ConnectedClient {
-  BeatingClient() : ConnectedClient(DemoAccount("e1", "g1")) {
+  explicit BeatingClient(const std::string& refresh_token = "r1") : ConnectedClient(DemoAccount("e1", "g1")) {
+    account.refresh_token = refresh_token;
     account.settings["hbFrequencyInSeconds"] = 3;
     EXPECT_TRUE(log_in());
     lines();
@@ -106,8 +110,11 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
       {400, code("AUTHENTICATION_REQUIRED"), "sign in"},
       {400, code("GROUP_MIGRATED"), "User Group Has Changed"},
       {400, code("USER_DISABLED"), "User Disabled"},
-      {403, "", "User Session Exists"},
-      {404, code("NOT_FOUND"), "Invalid Credentials"},
+      // In doubt the renewal of the token decides, and here it succeeds.
+      {403, "", ""},
+      {403, R"({"message":"Forbidden"})", ""},
+      {400, "RBAC: access denied", ""},
+      {404, code("NOT_FOUND"), ""},
       {400, code("SERVER_ERROR"), ""},
       {404, "", ""},
       {401, "\n<!DOCTYPE html>", ""},  // of a gateway
@@ -123,10 +130,36 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
     ASSERT_TRUE(health);
     EXPECT_FALSE(health->data.heartbeat_succeeded);
     if (reason.empty()) {
-      EXPECT_THAT(client.take_messages(), IsEmpty()) << status;
+      EXPECT_THAT(client.take_messages(), Not(Contains(StartsWith("ShouldDeactivate")))) << status << body;
     } else {
       EXPECT_THAT(client.take_messages(), ElementsAre("ShouldDeactivate { error: \"" + reason + "\" }"));
     }
+  }
+}
+
+// The session must neither end by mistake nor go on without the user. And since heartbeats may be refused for hours,
+// not each one may cost a renewal: that voids the refresh token, and its reply may get lost.
+TEST(Heartbeat, HasTheTokenRenewedOnceInDoubt) {
+  const struct {
+    std::string refresh_token;
+    int status;  // of the renewal
+    std::vector<std::string> lines;
+    bool ends;
+  } cases[] = {
+      {"r1", 200, {kHeartbeat, kRenewal, kHeartbeat, kHeartbeat}, false},
+      {"r1", 503, {kHeartbeat, kRenewal, kHeartbeat, kRenewal, kHeartbeat, kRenewal}, false},
+      {"r1", 400, {kHeartbeat, kRenewal, kHeartbeat, kRenewal, kHeartbeat, kRenewal}, true},
+      {"", 200, {kHeartbeat, kHeartbeat, kHeartbeat}, false},
+  };
+  for (const auto& [refresh_token, status, lines, ends] : cases) {
+    BeatingClient client(refresh_token);
+    client.server.on(kHeartbeat, Reply{.status = 403, .body = R"({"message":"Forbidden"})"});
+    if (status != 200) client.server.on(kRenewal, Reply{.status = status});
+    for (int i = 0; i < 3; ++i) client.beat();
+    EXPECT_EQ(client.lines(), lines);
+    const bool has_ended = testing::Value(client.take_messages(), Contains(StartsWith("ShouldDeactivate")));
+    EXPECT_EQ(has_ended, ends) << status;
+    EXPECT_TRUE(status != 503 || client.user.get_access_token(kNeverStops)) << "the old one still holds";
   }
 }
 
@@ -136,9 +169,8 @@ TEST(Heartbeat, HasATokenRenewedThatTheServiceFindsExpired) {
   client.server.on(kHeartbeat, Reply{.status = 401, .body = expired});
   client.beat();
   client.beat();
-  EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat, "POST /oauth2/uak/refresh", kHeartbeat));
-  EXPECT_THAT(client.take_messages(),
-              testing::Not(testing::Contains(testing::StartsWith("ShouldDeactivate"))));
+  EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat, kRenewal, kHeartbeat));
+  EXPECT_THAT(client.take_messages(), Not(Contains(StartsWith("ShouldDeactivate"))));
 }
 
 TEST(Heartbeat, ComesEveryTwoMinutesWhenTheGroupSaysNothing) {

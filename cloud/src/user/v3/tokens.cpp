@@ -1,4 +1,5 @@
 // The life of the access token: when it is renewed, and how.
+#include "user/client/refusal.h"
 #include "user/v3/log.h"
 #include "user/v3/user_v3.h"
 #include "user/v3/user_v3_ref.h"
@@ -119,10 +120,16 @@ Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::strin
   if (api_key.empty()) return login_required(UserError::EmptyCredentials);
   auto reply = request_identity<ApiKeyLoginResponse>(IdentityEndpoint::ApiKeyLogin,
                                                      ApiKeyLoginRequest{api_key}, runtime_.shutdown_token());
-  if (!reply && reply.error().refuses_credential) return login_required(reply.error());
+  if (!reply && reply.error().refusal == UserError::Refusal::Certain) return login_required(reply.error());
   if (!reply) return fail(reply.error());
   log.info("API key token refresh succeeded");
   return IssuedTokens{.access_token = std::move(reply->access_token)};
+}
+
+// Runs with the mutex held. Without anything to renew it with, an access token still holds for its time.
+bool UserV3::can_be_renewed(const UserCredential& credential) const {
+  if (credential.authentication_mechanism == AuthenticationMechanism::ApiKey) return !ref_->api_key.empty();
+  return credential.refresh_token && !credential.refresh_token->is_expired(runtime_.clock());
 }
 
 // ---- Refusals
@@ -144,6 +151,23 @@ void UserV3::heed_refusal(const UserError& refusal, const Authorization& refused
   auto& credential = ref_->credential_store.value;
   const bool is_current = credential && credential->access_token.text() == refused.access_token;
   if (is_current) credential->expire_access_token(runtime_.clock());
+}
+
+// After a refusal that may be a gateway's, or about something else in the request. The renewal of the token asks for
+// nothing but the user, and ends the session when it is refused. A token that has come this way is in no doubt again:
+// heartbeats may be refused for hours.
+void UserV3::confirm_user(const Authorization& refused, const std::stop_token& stop) {
+  const auto is_in_doubt = [&] {
+    const std::lock_guard lock(ref_->mutex);
+    const auto& credential = ref_->credential_store.value;
+    return credential && credential->access_token.text() == refused.access_token &&
+           ref_->confirmed_token != refused.access_token && can_be_renewed(*credential);
+  };
+  const auto renew = [this] { return refresh_access_token(); };
+  if (!ref_->refresh_lock.renew_if_due(is_in_doubt, renew, stop)) return;
+  const std::lock_guard lock(ref_->mutex);
+  if (const auto& credential = ref_->credential_store.value)
+    ref_->confirmed_token = credential->access_token.text();
 }
 
 }  // namespace talvo_sdk::user::v3

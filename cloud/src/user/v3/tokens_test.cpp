@@ -199,6 +199,27 @@ TEST(AccessToken, EndsTheSessionWhenTheRefreshTokenIsRefused) {
   }
 }
 
+TEST(AccessToken, MayFailToBeRenewedWithoutEndingTheSession) {
+  const Reply replies[] = {
+      {.status = 400, .body = R"({"error":"temporarily_unavailable"})"},
+      {.status = 400, .body = R"({"error":"server_error"})"},
+      {.status = 408},
+      {.status = 429, .body = R"({"error":"slow_down"})"},
+      {.status = 400, .body = R"({"status":400,"error":"Bad Request"})"},  // of a gateway, as all that follow
+      {.status = 403, .body = R"({"message":"Forbidden"})"},
+      {.status = 403, .body = "RBAC: access denied"},
+      {.status = 401, .body = "<html>Sign in</html>"},
+  };
+  for (const Reply& reply : replies) {
+    QuietClient client;
+    ASSERT_TRUE(client.log_in());
+    client.clock.advance(1h);
+    client.server.on(kRefresh, reply);
+    EXPECT_FALSE(client.user.get_access_token(kNeverStops));
+    EXPECT_THAT(client.take_messages(), IsEmpty()) << reply.status << reply.body;
+  }
+}
+
 TEST(AccessToken, IsRenewedOnceForEveryone) {
   QuietClient client;
   client.account.access_token = client.token(400s);
