@@ -1,14 +1,36 @@
 // See refusal.h.
 #include "user/client/refusal.h"
 
+#include "user/client/error_response.h"
+#include "utils/text/http_status.h"
+
 namespace talvo_sdk::user {
+namespace {
 
 using Refusal = UserError::Refusal;
 
-Refusal refusal_by_status(const http::HttpClientError& error, bool holds_only_credential) {
-  const bool may_refuse = error.status == 400 || error.status == 401 || error.status == 403;
-  if (!may_refuse) return Refusal::None;
-  if (error.status == 401 && !error.is_page()) return Refusal::Certain;
+// A service may say with any status that it has failed.
+bool has_failed(const http::HttpClientError& error) {
+  if (error.status == 408 || error.status == 429 || error.status >= 500) return true;
+  if (const auto response = json::read<ErrorResponse>(error.detail))
+    return response->error_code == "SERVER_ERROR";
+  const auto response = json::read<OAuth2ErrorResponse>(error.detail);
+  return response && (response->error == "server_error" || response->error == "temporarily_unavailable");
+}
+
+// A gateway that answers in the service's place gives no reason, or one in another form, or repeats the status.
+bool gives_reason(const http::HttpClientError& error) {
+  if (json::read<ErrorResponse>(error.detail)) return true;
+  const auto response = json::read<OAuth2ErrorResponse>(error.detail);
+  return response && response->error != text::reason_phrase(error.status);
+}
+
+}  // namespace
+
+Refusal refusal_of(const http::HttpClientError& error, bool holds_only_credential) {
+  if (has_failed(error)) return Refusal::None;
+  if (gives_reason(error) || (error.status == 401 && !error.is_page())) return Refusal::Certain;
+  if (error.status != 400 && error.status != 401 && error.status != 403) return Refusal::None;
   return holds_only_credential && error.detail.empty() ? Refusal::Certain : Refusal::Doubtful;
 }
 

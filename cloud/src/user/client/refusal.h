@@ -9,9 +9,9 @@
 
 namespace talvo_sdk::user {
 
-// How clearly the reply refuses the user, by its status alone. 400 and 403 also answer a request that is wrong in
-// itself, and gateways use them. So they need a reason, unless the request `holds_only_credential`.
-UserError::Refusal refusal_by_status(const http::HttpClientError& error, bool holds_only_credential);
+// How clearly the reply refuses the user. A bare 400 or 403 may mean that something else in the request is wrong, unless
+// that `holds_only_credential`.
+UserError::Refusal refusal_of(const http::HttpClientError& error, bool holds_only_credential);
 
 bool says_session_is_over(const UserError& error);
 // For requests that hold only the user's credential, and for what a logged-in user may do.

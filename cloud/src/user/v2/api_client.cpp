@@ -71,7 +71,7 @@ UserError ApiClient::request_failed(const http::HttpClientError& error) {
   if (error.kind == http::HttpClientError::Kind::HttpError) {
     UserError refusal = map_v2_http_error(error.status);
     // Certainty counts only for the renewal of the token, which holds nothing else.
-    refusal.refusal = refusal_by_status(error, /*holds_only_credential=*/true);
+    refusal.refusal = refusal_of(error, /*holds_only_credential=*/true);
     return refusal;
   }
   if (error.is_unreachable()) return UserError::ServerUnreachable;

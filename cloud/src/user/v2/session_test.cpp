@@ -163,7 +163,10 @@ TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
       {400, "Invalid Credentials", "Token has expired"},
       {401, "Invalid Credentials", "Token has expired"},
       {403, "User Not Authorized", "User Not Authorized"},
-      {403, "User Not Authorized", "", R"({"message":"Forbidden"})"},
+      {403, "User Not Authorized", "", R"({"message":"Forbidden"})"},  // of a gateway
+      {400, "Invalid Credentials", "", R"({"error":"temporarily_unavailable"})"},
+      {400, "Invalid Credentials", "Token has expired",
+       R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})"},
   };
   for (const auto& [status, outcome, reason, body] : replies) {
     server.on(kRenewal, Reply{.status = status, .body = body});

@@ -2,18 +2,15 @@
 #include "user/v3/error_mapping.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <iterator>
 #include <string_view>
 
+#include "user/client/error_response.h"
 #include "user/client/refusal.h"
 #include "utils/json/json.h"
-#include "utils/text/http_status.h"
 
 namespace talvo_sdk::user::v3 {
 namespace {
-
-using Refusal = UserError::Refusal;
 
 constexpr struct {
   std::string_view code;
@@ -45,36 +42,6 @@ constexpr struct {
     {"NOT_FOUND", UserError::InvalidCredentials},
 };
 
-struct ErrorCode : std::string {};
-
-void read_json(const json::Value& in, ErrorCode& code) {
-  code.assign(json::enum_text(in));
-}
-
-// From the account service.
-struct ErrorResponse {
-  std::uint16_t status_code = 0;
-  ErrorCode error_code;
-  std::string message;
-
-  void fields(json::Fields& f) {
-    f.required("statusCode", status_code).alias("status_code");
-    f.required("errorCode", error_code).alias("error_code");
-    f.required("message", message);
-  }
-};
-
-// From the identity service.
-struct OAuth2ErrorResponse {
-  std::string error;
-  std::string error_description;
-
-  void fields(json::Fields& f) {
-    f.required("error", error);
-    f.defaulted("error_description", error_description);
-  }
-};
-
 UserError quoting(UserError::Kind kind, const std::string& introduction, const std::string& quotation,
                   const http::Words& request) {
   UserError error(kind, introduction + http::without_request(quotation, request));
@@ -98,19 +65,6 @@ UserError meaning_of(const ErrorResponse& response, int status, const http::Word
   const bool tells_more = known->meaning == UserError::AuthenticationMechanismMismatch ||
                           known->meaning == UserError::AuthenticationRequired;
   return quoting(known->meaning, "", tells_more ? response.message : "", request);
-}
-
-// Whether the service itself has refused shows in its reason. A gateway that answers in its place gives none, or one in
-// another form, or repeats the status. The service may also say that it has failed, with any status.
-Refusal refusal_of(const http::HttpClientError& error, bool holds_only_credential) {
-  if (error.status == 408 || error.status == 429 || error.status >= 500) return Refusal::None;
-  if (const auto response = json::read<ErrorResponse>(error.detail))
-    return response->error_code == "SERVER_ERROR" ? Refusal::None : Refusal::Certain;
-  const auto response = json::read<OAuth2ErrorResponse>(error.detail);
-  if (!response || response->error == text::reason_phrase(error.status))
-    return refusal_by_status(error, holds_only_credential);
-  const bool has_failed = response->error == "server_error" || response->error == "temporarily_unavailable";
-  return has_failed ? Refusal::None : Refusal::Certain;
 }
 
 }  // namespace
