@@ -143,7 +143,7 @@ void UserV3::end_session(const UserError& reason, std::uint64_t session) const {
   request_deactivation(reason);
 }
 
-// What it means that the account service has refused a call. When it finds the access token expired, the next call
+// What it means that the account service calls the session over. When only the access token has expired, the next call
 // renews it.
 void UserV3::heed_refusal(const UserError& refusal, const Authorization& refused) const {
   if (refusal.kind != UserError::TokenExpired) return end_session(refusal, refused.session);

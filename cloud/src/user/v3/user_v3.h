@@ -106,7 +106,7 @@ class UserV3 : public ApiClient, private EventSender {
   Result submit_onboarding_form_inner(const types::structs::OnboardingForm& form,
                                       const std::stop_token& stop);
   // If the service has answered for the same keys since the login, that holds during an outage, and when the
-  // service is silent for 5 s. It doesn't when the service refuses.
+  // service is silent for 5 s. It doesn't when the service refuses for a reason of its own.
   Expected<std::vector<types::structs::EntitledModel>, UserError> get_entitled_models_inner(
       const std::vector<std::string>& model_keys, const std::stop_token& stop);
 
