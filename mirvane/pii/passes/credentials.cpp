@@ -7,7 +7,6 @@
 
 #include <fmt/format.h>
 
-#include "pii/passes/split_words.h"
 #include "pii/passes/tags.h"
 #include "text/ascii.h"
 
@@ -74,14 +73,6 @@ void RedactRepeatedStems(const std::vector<std::string>& stems, const std::strin
   }
 }
 
-std::string RedactPasswords(const PasswordFallback& rule, std::string text) {
-  const std::string tag = Bracketed(rule.replacement_tag);
-  const std::vector<std::string> stems = RedactAnnouncedValues(rule, text);
-  if (!stems.empty()) RedactRepeatedStems(stems, tag, text);
-  const Pattern rest_of_sentence("(" + regex_escape(tag) + R"()[^.!?\n\[]*)");
-  return rest_of_sentence.Replace(text, "$1");
-}
-
 }  // namespace
 
 std::string apply_password_lookback(const PIIRules& rules, std::string text) {
@@ -115,15 +106,17 @@ void apply_password_repeat_redaction(const PIIRules& rules, std::string_view tex
 std::string apply_password_fallback(const PIIRules& rules, std::string text) {
   static const Pattern& residue = Pattern::Lasting(R"(\[([A-Z_]+)\]([#._@\-/!]\w+(?:[#._@\-/!]\w+)*))");
   if (!rules.password_fallback || !rules.password_fallback->trigger_pattern.Find(text)) return text;
-  text = WithWholeWords(std::move(text), [&](std::string words) {
-    return RedactPasswords(*rules.password_fallback, std::move(words));
-  });
-  return residue.Replace(text, "[$1]");
+  const PasswordFallback& rule = *rules.password_fallback;
+  const std::string tag = Bracketed(rule.replacement_tag);
+  const std::vector<std::string> stems = RedactAnnouncedValues(rule, text);
+  if (!stems.empty()) RedactRepeatedStems(stems, tag, text);
+  // Digits amid the password may be a tag already.
+  const Pattern rest_of_sentence("(" + regex_escape(tag) + R"((?:\[NUMBER\])*)[^.!?\n\[]*)");
+  return residue.Replace(rest_of_sentence.Replace(text, "$1"), "[$1]");
 }
 
 std::string apply_email(const PIIRules& rules, std::string text) {
-  return WithWholeWords(std::move(text),
-                        [&](std::string words) { return ApplyRules(rules.email_rules, std::move(words)); });
+  return ApplyRules(rules.email_rules, std::move(text));
 }
 
 }  // namespace talvo::nn

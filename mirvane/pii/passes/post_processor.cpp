@@ -85,7 +85,7 @@ std::vector<std::string_view> OrderOf(const PIIRules& rules) {
 class Passage {
  public:
   Passage(const PIIRules& rules, std::string_view text, Entities entities)
-      : rules_(rules), text_(text), entities_(std::move(entities)) {}
+      : rules_(rules), text_(text), entities_(std::move(entities)), split_words_(rules, text, entities_) {}
 
   // Skips a name that it doesn't know.
   void Run(std::string_view name) {
@@ -102,15 +102,14 @@ class Passage {
   // The text is redacted even when no name has asked for that.
   std::string Result() && {
     if (!redacted_) Redact();
-    return HideSplitWords(kept_dates_.Restore(std::move(working_)));
+    return split_words_.HideRests(kept_dates_.Restore(std::move(working_)));
   }
 
  private:
   // Always starts from the input: what text passes did before is lost.
   void Redact() {
-    const Entities entities = MarkSplitWords(text_, entities_);
-    working_ = rules_.date_rules.kept_date_dob_sentinel_wrap ? kept_dates_.RedactAndHide(text_, entities)
-                                                             : redact(text_, entities);
+    working_ = rules_.date_rules.kept_date_dob_sentinel_wrap ? kept_dates_.RedactAndHide(text_, entities_)
+                                                             : redact(text_, entities_);
     redacted_ = true;
   }
 
@@ -120,6 +119,7 @@ class Passage {
   bool redacted_ = false;
   std::string working_;  // the redacted text, once there is one
   KeptDates kept_dates_;
+  const SplitWords split_words_;
 };
 
 }  // namespace

@@ -1,21 +1,33 @@
-// Digits that the network finds in the midst of a word, such as "tiger.12-85@gmail.com". Once they are a tag, no pattern
-// finds the address or the password around it. So they get a tag of their own, which poses as digits for the passes that
-// look for such words. When all passes are through, what is left of the word goes with it.
+// Words that are redacted only in part. The patterns for addresses and passwords don't find a word around a tag, as in
+// "tiger.[NUMBER]@gmail.com". So when all passes are through, the rest of such a word goes too.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pii/passes/entity.h"
 
 namespace talvo::nn {
 
-// Gives the numbers of the network their own tag where letters stand in the same word.
-Entities MarkSplitWords(std::string_view text, Entities entities);
-// What the pass makes of the text when it sees digits in place of these tags.
-std::string WithWholeWords(std::string text, const std::function<std::string(std::string)>& pass);
-// Hides the words around these tags, which become "[NUMBER]".
-std::string HideSplitWords(std::string text);
+class SplitWords {
+ public:
+  // Looks for entities within an e-mail address, and for digits within any word that the network calls a name. The text
+  // must outlive this.
+  SplitWords(const PIIRules& rules, std::string_view text, const Entities& entities);
+
+  std::string HideRests(std::string_view redacted) const;
+
+ private:
+  struct Rest {
+    std::string_view before;
+    std::string_view after;
+  };
+
+  template <typename Fits>
+  bool IsRest(std::string_view part, Fits fits) const;
+
+  std::vector<Rest> rests_;
+};
 
 }  // namespace talvo::nn
