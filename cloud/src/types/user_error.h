@@ -66,7 +66,10 @@ struct UserError {
   // For the log. The host gets its text from user_error_to_sdk_result().
   std::string text() const;
 
-  bool operator==(const UserError&) const = default;
+  // Whether the host is told the same.
+  bool operator==(const UserError& other) const {
+    return kind == other.kind && detail == other.detail && unmasked_detail == other.unmasked_detail;
+  }
 
   Kind kind;
   std::string detail;
@@ -74,9 +77,11 @@ struct UserError {
   std::optional<std::string> unmasked_detail;
   // Whether a service has refused the user, as far as its reply shows it.
   enum class Refusal : std::uint8_t {
-    None,      // nobody was asked, or it was an outage
-    Doubtful,  // a gateway may have answered in the service's place; the kind then tells nothing of the user
-    Certain,
+    None,          // no service has replied
+    Outage,        // it has failed, or a gateway has replied in its place
+    Doubtful,      // a gateway may have replied, and the kind tells nothing of the user
+    Certain,       // for the reason that the kind tells
+    Unauthorized,  // it doesn't take the token
   };
   Refusal refusal = Refusal::None;
 };

@@ -28,14 +28,16 @@ bool gives_reason(const http::HttpClientError& error) {
 }  // namespace
 
 Refusal refusal_of(const http::HttpClientError& error, bool holds_only_credential) {
-  if (has_failed(error)) return Refusal::None;
-  if (gives_reason(error) || (error.status == 401 && !error.is_page())) return Refusal::Certain;
-  if (error.status != 400 && error.status != 401 && error.status != 403) return Refusal::None;
+  if (has_failed(error) || error.is_page()) return Refusal::Outage;
+  if (error.status == 401) return Refusal::Unauthorized;
+  if (gives_reason(error)) return Refusal::Certain;
+  if (error.status != 400 && error.status != 403) return Refusal::Outage;
   return holds_only_credential && error.detail.empty() ? Refusal::Certain : Refusal::Doubtful;
 }
 
 bool says_session_is_over(const UserError& error) {
-  if (error.refusal == Refusal::Doubtful) return false;
+  if (error.refusal == Refusal::Unauthorized) return true;
+  if (error.refusal == Refusal::Outage || error.refusal == Refusal::Doubtful) return false;
   switch (error.kind) {
     case UserError::UserDisabled:
     case UserError::SessionExpired:

@@ -16,7 +16,7 @@ UserError::Refusal refusal_of(const http::HttpClientError& error, bool holds_onl
 bool says_session_is_over(const UserError& error);
 // For requests that hold only the user's credential, and for what a logged-in user may do.
 inline bool refuses_user(const UserError& error) {
-  return error.refusal == UserError::Refusal::Certain || says_session_is_over(error);
+  return error.refusal >= UserError::Refusal::Certain || says_session_is_over(error);
 }
 
 }  // namespace talvo_sdk::user

@@ -3,7 +3,6 @@
 #include <charconv>
 #include <cstdlib>
 
-#include "user/client/refusal.h"
 #include "user/v2/log.h"
 #include "user/v2/records/requests.h"
 #include "user/v2/user_v2.h"
@@ -50,12 +49,14 @@ void UserV2::heartbeat(const std::stop_token& stop) {
   const UserError& error = result.error();
   log.error("Heartbeat failed: {}", error.text());
   if (!auth) return;  // a renewal that is refused ends the session itself
-  if (says_session_is_over(error)) return end_session(error);
+  const bool is_told = error.kind == UserError::UserDisabled || error.kind == UserError::SessionExpired;
+  if (is_told) return end_session(error);
   // The service may dislike something else in the request, or this access token alone. The next call renews that,
   // and so finds out.
   const std::lock_guard lock(ref_->mutex);
   auto& credential = ref_->credential_store.value;
-  if (credential && error.refusal != UserError::Refusal::None)
+  const bool is_refused = error.refusal >= UserError::Refusal::Doubtful;
+  if (is_refused && credential && can_be_renewed(*credential))
     credential->expire_access_token(runtime_.clock());
 }
 

@@ -9,6 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using loopback::Reply;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
@@ -90,6 +91,22 @@ TEST(EntitledModels, ComeThoughTheServiceFindsTheTokenExpired) {
   EXPECT_EQ(client.server.requests("POST /oauth2/uak/refresh").size(), 1);
   (void)models();
   EXPECT_EQ(client.server.requests("POST /oauth2/uak/refresh").size(), 2) << "no more than once each time";
+}
+
+TEST(EntitledModels, EndNoSessionForATokenThatHasBeenRenewedMeanwhile) {
+  ConnectedClient client;
+  client.account.renewed_access_token = client.token(2h);
+  ASSERT_TRUE(client.log_in());
+  loopback::Gate gate;
+  client.server.on(kEntitledModels, Reply{.status = 401, .hold = gate});
+  auto late = std::async(std::launch::async,
+                         [&] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); });
+  client.server.wait_for(kEntitledModels);
+  client.clock.set_wall(client.clock.wall_now() + 58min);
+  ASSERT_TRUE(client.user.get_access_token(kNeverStops));
+  gate.open();
+  EXPECT_FALSE(late.get());
+  EXPECT_THAT(client.take_messages(), ElementsAre(testing::StartsWith("PortalAuthUpdate")));
 }
 
 TEST(EntitledModels, EndNoLaterSessionWithALateRefusal) {

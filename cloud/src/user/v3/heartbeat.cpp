@@ -1,4 +1,6 @@
 // The heartbeat: tells the account service that the endpoint is alive, and learns what has changed there.
+#include <utility>
+
 #include "user/client/refusal.h"
 #include "user/v3/log.h"
 #include "user/v3/user_v3.h"
@@ -32,12 +34,15 @@ void UserV3::heartbeat(const std::stop_token& stop) {
   const auto auth = authorize(stop);
   const Result result =
       auth.and_then([&](const Authorization& auth) { return heartbeat_iteration(auth, stop); });
+  if (result) ref_->is_in_doubt = false;
   if (result || stop.stop_requested()) return;
   const UserError& error = result.error();
   log.error("Heartbeat failed: {}", error.text());
   if (!auth) return;  // a renewal that is refused ends the session itself
   if (says_session_is_over(error)) return heed_refusal(error, *auth);
-  if (error.refusal != UserError::Refusal::None) confirm_user(*auth, stop);
+  // Once in a row, which may last for hours: each renewal voids the refresh token, and its reply may get lost.
+  const bool is_refused = error.refusal >= UserError::Refusal::Doubtful;
+  if (is_refused && !std::exchange(ref_->is_in_doubt, true)) confirm_user(*auth, stop);
 }
 
 // Once the token has fired, the iteration ends without a message: a logout waits for its end, and nobody may

@@ -96,70 +96,73 @@ TEST(Heartbeat, FetchesOnlyWhatHasChanged) {
                           "GET /api/v1/app/groups/g2/endpoint/e1/heartbeat"));
 }
 
-TEST(Heartbeat, EndsTheSessionWhenItCantGoOn) {
+TEST(Heartbeat, EndsTheSessionWhenItCantGoOnAndInDoubtHasTheTokenRenewed) {
   BeatingClient client;
   const auto code = [](const std::string& code) {
     return R"({"statusCode":400,"errorCode":")" + code + R"(","message":"sign in"})";
   };
+  const std::string in_doubt = "-";
   const struct {
     int status;
     std::string body;
-    std::string reason;  // empty: the session goes on
+    std::string reason;  // of the end; empty: the session goes on
   } cases[] = {
       {401, "", "Your session has expired, sign in again"},
+      {401, R"({"status":401,"error":"Unauthorized"})",
+       "Unknown error:'Unrecognized OAuth2 error: ' occurred"},
       {400, code("AUTHENTICATION_REQUIRED"), "sign in"},
       {400, code("GROUP_MIGRATED"), "User Group Has Changed"},
       {400, code("USER_DISABLED"), "User Disabled"},
-      // In doubt the renewal of the token decides, and here it succeeds.
-      {403, "", ""},
-      {403, R"({"message":"Forbidden"})", ""},
-      {400, "RBAC: access denied", ""},
-      {404, code("NOT_FOUND"), ""},
+      {403, "", in_doubt},
+      {403, R"({"message":"Forbidden"})", in_doubt},
+      {400, "RBAC: access denied", in_doubt},
+      {404, code("NOT_FOUND"), in_doubt},
       {400, code("SERVER_ERROR"), ""},
       {404, "", ""},
       {401, "\n<!DOCTYPE html>", ""},  // of a gateway
       {403, "<html>Blocked</html>", ""},
       {429, "", ""},
-      {503, "", ""},
+      {503, code("USER_DISABLED"), ""},
       {200, "{}", ""},
   };
   for (const auto& [status, body, reason] : cases) {
+    client.account.serve(client.server);
+    client.beat();
+    client.take_messages();
+    client.lines();
     client.server.on(kHeartbeat, Reply{.status = status, .body = body});
     client.beat();
     const auto health = next_message<Messages::HealthCheck>(*client.queue);
     ASSERT_TRUE(health);
     EXPECT_FALSE(health->data.heartbeat_succeeded);
-    if (reason.empty()) {
-      EXPECT_THAT(client.take_messages(), Not(Contains(StartsWith("ShouldDeactivate")))) << status << body;
+    if (reason == in_doubt) {
+      EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat, kRenewal)) << status << body;
+      EXPECT_THAT(client.take_messages(), ElementsAre(StartsWith("PortalAuthUpdate")));
     } else {
-      EXPECT_THAT(client.take_messages(), ElementsAre("ShouldDeactivate { error: \"" + reason + "\" }"));
+      EXPECT_THAT(client.lines(), ElementsAre(kHeartbeat)) << status << body;
+      const std::string end = "ShouldDeactivate { error: \"" + reason + "\" }";
+      EXPECT_EQ(client.take_messages(), std::vector<std::string>(reason.empty() ? 0 : 1, end));
     }
   }
 }
 
-// The session must neither end by mistake nor go on without the user. And since heartbeats may be refused for hours,
-// not each one may cost a renewal: that voids the refresh token, and its reply may get lost.
-TEST(Heartbeat, HasTheTokenRenewedOnceInDoubt) {
+// Heartbeats may be refused for hours. Each renewal voids the refresh token, and its reply may get lost.
+TEST(Heartbeat, HasTheTokenRenewedOnceInARowOfRefusals) {
   const struct {
     std::string refresh_token;
-    int status;  // of the renewal
-    std::vector<std::string> lines;
+    int renewal;  // its status
+    std::size_t renewals;
     bool ends;
-  } cases[] = {
-      {"r1", 200, {kHeartbeat, kRenewal, kHeartbeat, kHeartbeat}, false},
-      {"r1", 503, {kHeartbeat, kRenewal, kHeartbeat, kRenewal, kHeartbeat, kRenewal}, false},
-      {"r1", 400, {kHeartbeat, kRenewal, kHeartbeat, kRenewal, kHeartbeat, kRenewal}, true},
-      {"", 200, {kHeartbeat, kHeartbeat, kHeartbeat}, false},
-  };
-  for (const auto& [refresh_token, status, lines, ends] : cases) {
+  } cases[] = {{"r1", 200, 1, false}, {"r1", 503, 1, false}, {"r1", 400, 1, true}, {"", 200, 0, false}};
+  for (const auto& [refresh_token, renewal, renewals, ends] : cases) {
     BeatingClient client(refresh_token);
-    client.server.on(kHeartbeat, Reply{.status = 403, .body = R"({"message":"Forbidden"})"});
-    if (status != 200) client.server.on(kRenewal, Reply{.status = status});
+    client.server.on(kHeartbeat, Reply{.status = 403});
+    if (renewal != 200) client.server.on(kRenewal, Reply{.status = renewal});
     for (int i = 0; i < 3; ++i) client.beat();
-    EXPECT_EQ(client.lines(), lines);
+    EXPECT_EQ(client.server.requests(kRenewal).size(), renewals) << renewal;
     const bool has_ended = testing::Value(client.take_messages(), Contains(StartsWith("ShouldDeactivate")));
-    EXPECT_EQ(has_ended, ends) << status;
-    EXPECT_TRUE(status != 503 || client.user.get_access_token(kNeverStops)) << "the old one still holds";
+    EXPECT_EQ(has_ended, ends) << renewal;
+    EXPECT_TRUE(client.user.get_access_token(kNeverStops)) << "the old one still holds";
   }
 }
 

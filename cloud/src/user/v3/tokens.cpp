@@ -120,13 +120,18 @@ Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::strin
   if (api_key.empty()) return login_required(UserError::EmptyCredentials);
   auto reply = request_identity<ApiKeyLoginResponse>(IdentityEndpoint::ApiKeyLogin,
                                                      ApiKeyLoginRequest{api_key}, runtime_.shutdown_token());
-  if (!reply && reply.error().refusal == UserError::Refusal::Certain) return login_required(reply.error());
+  if (!reply && reply.error().refusal >= UserError::Refusal::Certain) return login_required(reply.error());
   if (!reply) return fail(reply.error());
   log.info("API key token refresh succeeded");
   return IssuedTokens{.access_token = std::move(reply->access_token)};
 }
 
-// Runs with the mutex held. Without anything to renew it with, an access token still holds for its time.
+// These two run with the mutex held. Without anything to renew it with, an access token still holds for its time.
+bool UserV3::is_current(const Authorization& authorization) const {
+  const auto& credential = ref_->credential_store.value;
+  return credential && credential->access_token.text() == authorization.access_token;
+}
+
 bool UserV3::can_be_renewed(const UserCredential& credential) const {
   if (credential.authentication_mechanism == AuthenticationMechanism::ApiKey) return !ref_->api_key.empty();
   return credential.refresh_token && !credential.refresh_token->is_expired(runtime_.clock());
@@ -144,30 +149,25 @@ void UserV3::end_session(const UserError& reason, std::uint64_t session) const {
 }
 
 // What it means that the account service calls the session over. When only the access token has expired, the next call
-// renews it.
+// renews it. When it has been renewed meanwhile, the old one had to be refused.
 void UserV3::heed_refusal(const UserError& refusal, const Authorization& refused) const {
-  if (refusal.kind != UserError::TokenExpired) return end_session(refusal, refused.session);
-  const std::lock_guard lock(ref_->mutex);
-  auto& credential = ref_->credential_store.value;
-  const bool is_current = credential && credential->access_token.text() == refused.access_token;
-  if (is_current) credential->expire_access_token(runtime_.clock());
+  std::unique_lock lock(ref_->mutex);
+  if (!is_current(refused)) return;
+  if (refusal.kind == UserError::TokenExpired)
+    return ref_->credential_store.value->expire_access_token(runtime_.clock());
+  lock.unlock();
+  end_session(refusal, refused.session);
 }
 
 // After a refusal that may be a gateway's, or about something else in the request. The renewal of the token asks for
-// nothing but the user, and ends the session when it is refused. A token that has come this way is in no doubt again:
-// heartbeats may be refused for hours.
+// nothing but the user, and ends the session when it is refused. When it fails otherwise, the old token still holds.
 void UserV3::confirm_user(const Authorization& refused, const std::stop_token& stop) {
   const auto is_in_doubt = [&] {
     const std::lock_guard lock(ref_->mutex);
-    const auto& credential = ref_->credential_store.value;
-    return credential && credential->access_token.text() == refused.access_token &&
-           ref_->confirmed_token != refused.access_token && can_be_renewed(*credential);
+    return is_current(refused) && can_be_renewed(*ref_->credential_store.value);
   };
-  const auto renew = [this] { return refresh_access_token(); };
-  if (!ref_->refresh_lock.renew_if_due(is_in_doubt, renew, stop)) return;
-  const std::lock_guard lock(ref_->mutex);
-  if (const auto& credential = ref_->credential_store.value)
-    ref_->confirmed_token = credential->access_token.text();
+  (void)ref_->refresh_lock.renew_if_due(
+      is_in_doubt, [this] { return refresh_access_token(); }, stop);
 }
 
 }  // namespace talvo_sdk::user::v3

@@ -38,10 +38,10 @@ struct UserV3::UserV3Ref {
   // ---- The login
   std::uint64_t session = 0;  // counts logouts, by which a late reply knows that its user has gone
   CredentialStore credential_store;
-  std::string confirmed_token;  // the access token that the last confirm_user() has brought
   std::string endpoint_id;
   std::string api_key;  // renews the token of a login with one
   tasks::RepeatingTask heartbeat_task;
+  bool is_in_doubt = false;  // since the first of a row of refused heartbeats; for the heartbeat alone
 
   // ---- From before the login
   std::optional<InstallerIdVerifyData> installer_data;

@@ -179,10 +179,7 @@ void DownloadManager::on_cut(const DownloadQueueItem& entry, const std::string& 
                    kCutDelay.count());
   runtime_.clock().sleep_for(kCutDelay, stop);
   const std::lock_guard lock(mutex_);
-  DownloadQueueItem* const queued = queue_.find(entry.number);
-  if (!queued) return;
-  queued->state = DownloadState::Pending;
-  queued->has_waited = true;
+  if (DownloadQueueItem* const queued = queue_.find(entry.number)) queued->state = DownloadState::Pending;
 }
 
 void DownloadManager::on_failed(const DownloadQueueItem& entry, const std::string& error) {

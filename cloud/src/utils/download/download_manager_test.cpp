@@ -137,7 +137,7 @@ TEST(DownloadManager, CountsNoTryThatHasBroughtBytes) {
   manager.add(manager.item("B", "1"));
   ASSERT_TRUE(manager.clock.await_sleeper(3s));
   manager.clock.advance(3s);
-  EXPECT_TRUE(manager.events.AwaitValue("failed B1, needs a new link"));
+  EXPECT_TRUE(manager.events.AwaitValue("failed B1"));
   EXPECT_EQ(manager.server.requests("GET /B1").size(), 5);
 }
 
