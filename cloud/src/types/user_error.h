@@ -61,6 +61,15 @@ struct UserError {
     UnknownError,  // detail: anything
   };
 
+  // Whether a service has refused the user, as far as its reply shows it.
+  enum class Refusal : std::uint8_t {
+    None,          // no service has replied
+    Outage,        // it has failed, or a gateway has replied in its place
+    Doubtful,      // a gateway may have replied, and the kind tells nothing of the user
+    Certain,       // for the reason that the kind tells
+    Unauthorized,  // it doesn't take the token
+  };
+
   UserError(Kind kind, std::string detail = {}) : kind(kind), detail(std::move(detail)) {}
 
   // For the log. The host gets its text from user_error_to_sdk_result().
@@ -75,14 +84,6 @@ struct UserError {
   std::string detail;
   // Where a service's words repeat the request, `detail` is masked. This is what the service said.
   std::optional<std::string> unmasked_detail;
-  // Whether a service has refused the user, as far as its reply shows it.
-  enum class Refusal : std::uint8_t {
-    None,          // no service has replied
-    Outage,        // it has failed, or a gateway has replied in its place
-    Doubtful,      // a gateway may have replied, and the kind tells nothing of the user
-    Certain,       // for the reason that the kind tells
-    Unauthorized,  // it doesn't take the token
-  };
   Refusal refusal = Refusal::None;
 };
 

@@ -29,6 +29,7 @@ namespace talvo_sdk::user::v3 {
 
 struct UserV3::UserV3Ref {
   std::atomic<bool> is_activated = false;
+  std::atomic<bool> is_in_doubt = false;                // since the first of a row of refused heartbeats
   endpoint::EndpointTelemetryEvent endpoint_telemetry;  // guards itself
 
   RefreshLock refresh_lock;
@@ -41,7 +42,6 @@ struct UserV3::UserV3Ref {
   std::string endpoint_id;
   std::string api_key;  // renews the token of a login with one
   tasks::RepeatingTask heartbeat_task;
-  bool is_in_doubt = false;  // since the first of a row of refused heartbeats; for the heartbeat alone
 
   // ---- From before the login
   std::optional<InstallerIdVerifyData> installer_data;
