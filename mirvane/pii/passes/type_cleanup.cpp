@@ -108,12 +108,6 @@ void apply_entity_type_cleanup(const PIIRules& rules, std::string_view text, Ent
   CorrectOrDrop(entities, [&cleanup](PIIEntity& entity) { return cleanup.Correct(entity); });
 }
 
-bool IsNamedNumber(const PIIRules& rules, std::string_view text, const PIIEntity& entity) {
-  const StringSet& name_tags =
-      rules.entity_type_cleanup ? rules.entity_type_cleanup->name_tags : rules.name_number_cleanup.name_tags;
-  return name_tags.contains(UpperTag(entity)) && IsNumber(TrimmedText(entity, text));
-}
-
 void apply_name_number_cleanup(const PIIRules& rules, std::string_view text, Entities& entities) {
   const NameNumberCleanup& cleanup = rules.name_number_cleanup;
   CorrectOrDrop(entities, [&](PIIEntity& entity) {
@@ -144,6 +138,12 @@ void apply_year_absorption(const PIIRules& rules, std::string_view text, Entitie
     };
     if (std::any_of(entities.begin(), year, is_its_date)) year->tag_ = "DATE";
   }
+}
+
+bool IsNamedNumber(const PIIRules& rules, std::string_view text, const PIIEntity& entity) {
+  const StringSet& name_tags =
+      rules.entity_type_cleanup ? rules.entity_type_cleanup->name_tags : rules.name_number_cleanup.name_tags;
+  return name_tags.contains(UpperTag(entity)) && IsNumber(TrimmedText(entity, text));
 }
 
 }  // namespace talvo::nn

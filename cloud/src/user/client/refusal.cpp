@@ -9,29 +9,26 @@ namespace {
 
 using Refusal = UserError::Refusal;
 
-// A service may say with any status that it has failed.
-bool has_failed(const http::HttpClientError& error) {
-  if (error.status == 408 || error.status == 429 || error.status >= 500) return true;
+// By the reason in the reply. A service may say there, with any status, that it has failed. A gateway that answers in its
+// place gives no reason, or one in another form, or repeats the status.
+Refusal refusal_by_reason(const http::HttpClientError& error) {
   if (const auto response = json::read<ErrorResponse>(error.detail))
-    return response->error_code == "SERVER_ERROR";
+    return response->error_code == "SERVER_ERROR" ? Refusal::Outage : Refusal::Certain;
   const auto response = json::read<OAuth2ErrorResponse>(error.detail);
-  return response && (response->error == "server_error" || response->error == "temporarily_unavailable");
-}
-
-// A gateway that answers in the service's place gives no reason, or one in another form, or repeats the status.
-bool gives_reason(const http::HttpClientError& error) {
-  if (json::read<ErrorResponse>(error.detail)) return true;
-  const auto response = json::read<OAuth2ErrorResponse>(error.detail);
-  return response && response->error != text::reason_phrase(error.status);
+  if (!response || response->error == text::reason_phrase(error.status)) return Refusal::None;
+  const bool has_failed = response->error == "server_error" || response->error == "temporarily_unavailable";
+  return has_failed ? Refusal::Outage : Refusal::Certain;
 }
 
 }  // namespace
 
 Refusal refusal_of(const http::HttpClientError& error, bool holds_only_credential) {
-  if (has_failed(error) || error.is_page()) return Refusal::Outage;
-  if (error.status == 401) return Refusal::Unauthorized;
-  if (gives_reason(error)) return Refusal::Certain;
-  if (error.status != 400 && error.status != 403) return Refusal::Outage;
+  const int status = error.status;
+  if (status == 408 || status == 429 || status >= 500 || error.is_page()) return Refusal::Outage;
+  const Refusal by_reason = refusal_by_reason(error);
+  if (status == 401 && by_reason != Refusal::Outage) return Refusal::Unauthorized;
+  if (by_reason != Refusal::None) return by_reason;
+  if (status != 400 && status != 403) return Refusal::Outage;
   return holds_only_credential && error.detail.empty() ? Refusal::Certain : Refusal::Doubtful;
 }
 

@@ -93,15 +93,21 @@ TEST(EntitledModels, ComeThoughTheServiceFindsTheTokenExpired) {
   EXPECT_EQ(client.server.requests("POST /oauth2/uak/refresh").size(), 2) << "no more than once each time";
 }
 
+// The service has the question when this returns, and refuses it when the gate opens.
+auto ask_and_be_refused(ConnectedClient& client, const loopback::Gate& gate) {
+  client.server.on(kEntitledModels, Reply{.status = 401, .hold = gate});
+  auto question = std::async(
+      std::launch::async, [&client] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); });
+  client.server.wait_for(kEntitledModels);
+  return question;
+}
+
 TEST(EntitledModels, EndNoSessionForATokenThatHasBeenRenewedMeanwhile) {
   ConnectedClient client;
   client.account.renewed_access_token = client.token(2h);
   ASSERT_TRUE(client.log_in());
   loopback::Gate gate;
-  client.server.on(kEntitledModels, Reply{.status = 401, .hold = gate});
-  auto late = std::async(std::launch::async,
-                         [&] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); });
-  client.server.wait_for(kEntitledModels);
+  auto late = ask_and_be_refused(client, gate);
   client.clock.set_wall(client.clock.wall_now() + 58min);
   ASSERT_TRUE(client.user.get_access_token(kNeverStops));
   gate.open();
@@ -113,10 +119,7 @@ TEST(EntitledModels, EndNoLaterSessionWithALateRefusal) {
   ConnectedClient client;
   ASSERT_TRUE(client.log_in());
   loopback::Gate gate;
-  client.server.on(kEntitledModels, Reply{.status = 401, .hold = gate});
-  auto late = std::async(std::launch::async,
-                         [&] { return client.user.get_entitled_models_inner({"nc"}, kNeverStops); });
-  client.server.wait_for(kEntitledModels);
+  auto late = ask_and_be_refused(client, gate);
   ASSERT_TRUE(client.log_out());
   ASSERT_TRUE(client.log_in());
   gate.open();

@@ -126,17 +126,6 @@ Expected<IssuedTokens, UserError> UserV3::api_key_token_refresh(const std::strin
   return IssuedTokens{.access_token = std::move(reply->access_token)};
 }
 
-// These two run with the mutex held. Without anything to renew it with, an access token still holds for its time.
-bool UserV3::is_current(const Authorization& authorization) const {
-  const auto& credential = ref_->credential_store.value;
-  return credential && credential->access_token.text() == authorization.access_token;
-}
-
-bool UserV3::can_be_renewed(const UserCredential& credential) const {
-  if (credential.authentication_mechanism == AuthenticationMechanism::ApiKey) return !ref_->api_key.empty();
-  return credential.refresh_token && !credential.refresh_token->is_expired(runtime_.clock());
-}
-
 // ---- Refusals
 
 // Nothing happens once the user has logged out, for by now another may be there. A login that is refused has no
@@ -146,6 +135,12 @@ void UserV3::end_session(const UserError& reason, std::uint64_t session) const {
   if (ref_->session != session || !is_activated()) return;
   if (reason.kind == UserError::GroupMigrated) return group_migrated();
   request_deactivation(reason);
+}
+
+// Whether these are still the user and the token. Runs with the mutex held.
+bool UserV3::is_current(const Authorization& authorization) const {
+  const auto& credential = ref_->credential_store.value;
+  return credential && credential->access_token.text() == authorization.access_token;
 }
 
 // What it means that the account service calls the session over. When only the access token has expired, the next call
@@ -159,15 +154,22 @@ void UserV3::heed_refusal(const UserError& refusal, const Authorization& refused
   end_session(refusal, refused.session);
 }
 
+// Whether there is anything to renew the access token with. Runs with the mutex held.
+bool UserV3::can_be_renewed(const UserCredential& credential) const {
+  if (credential.authentication_mechanism == AuthenticationMechanism::ApiKey) return !ref_->api_key.empty();
+  return credential.refresh_token && !credential.refresh_token->is_expired(runtime_.clock());
+}
+
 // After a refusal that may be a gateway's, or about something else in the request. The renewal of the token asks for
-// nothing but the user, and ends the session when it is refused. When it fails otherwise, the old token still holds.
+// nothing but the user, and ends the session when it is refused. When it fails otherwise, or can't be tried, the old token
+// still holds.
 void UserV3::confirm_user(const Authorization& refused, const std::stop_token& stop) {
-  const auto is_in_doubt = [&] {
+  const auto is_due = [&] {
     const std::lock_guard lock(ref_->mutex);
     return is_current(refused) && can_be_renewed(*ref_->credential_store.value);
   };
   (void)ref_->refresh_lock.renew_if_due(
-      is_in_doubt, [this] { return refresh_access_token(); }, stop);
+      is_due, [this] { return refresh_access_token(); }, stop);
 }
 
 }  // namespace talvo_sdk::user::v3

@@ -153,10 +153,10 @@ class UserV3 : public ApiClient, private EventSender {
   Expected<std::string, UserError> current_access_token() const;
   Expected<Authorization, UserError> authorize(const std::stop_token& stop);
   Result refresh_access_token();
-  bool is_current(const Authorization& authorization) const;
-  bool can_be_renewed(const UserCredential& credential) const;
   void end_session(const UserError& reason, std::uint64_t session) const;
+  bool is_current(const Authorization& authorization) const;
   void heed_refusal(const UserError& refusal, const Authorization& refused) const;
+  bool can_be_renewed(const UserCredential& credential) const;
   void confirm_user(const Authorization& refused, const std::stop_token& stop);
   Expected<IssuedTokens, UserError> renew_tokens(const UserCredential& credential,
                                                  const std::string& api_key) const;
