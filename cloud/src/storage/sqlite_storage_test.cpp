@@ -255,7 +255,8 @@ TEST_F(Storage, AddsAColumnToATableOfAnEarlierVersion) {
           const auto storage = open();
           const auto created = storage->create_table("t", {{"a", "TEXT"}, {"b", definition}});
           EXPECT_TRUE(created) << created.error().text();
-          EXPECT_TRUE(storage->insert("t", {{"b", value}}));
+          const auto inserted = storage->insert("t", {{"b", value}});
+          EXPECT_TRUE(inserted) << inserted.error().text();
         });
       }
     }
