@@ -2,8 +2,12 @@
 #include "storage/connection.h"
 
 #include <fmt/format.h>
+#include <pthread.h>
 #include <unistd.h>
 
+#include <mutex>
+#include <new>
+#include <shared_mutex>
 #include <utility>
 
 #include "utils/text/unicode.h"
@@ -11,8 +15,28 @@
 namespace talvo_sdk::storage {
 namespace {
 
+// Held alone by whoever closes a connection, and shared by all who may take a lock on a file. When a process closes a
+// file, the system drops all locks that it has there. SQLite waits with that while another thread has one, but not for
+// one that is just being taken. Other processes would then roll back what is being written.
+std::shared_mutex& closing() {
+  static std::shared_mutex& mutex = *new std::shared_mutex;  // a host may exit while the SDK's threads run
+  // A forked child has none of the threads that hold it.
+  [[maybe_unused]] static const int renewed =
+      pthread_atfork(nullptr, nullptr, [] { new (&mutex) std::shared_mutex; });
+  return mutex;
+}
+
+// Meanwhile others may close theirs.
 int wait_for_lock(void* patience, int looks) {
-  return static_cast<Patience*>(patience)->sleep(looks);
+  closing().unlock_shared();
+  const bool look_again = static_cast<Patience*>(patience)->sleep(looks);
+  closing().lock_shared();
+  return look_again;
+}
+
+int step(sqlite3_stmt* statement) {
+  const std::shared_lock lock(closing());
+  return sqlite3_step(statement);
 }
 
 int note_commit(void* patience) {
@@ -40,6 +64,11 @@ Row read_row(sqlite3_stmt* statement) {
 }
 
 }  // namespace
+
+void Connection::Close::operator()(sqlite3* database) const {
+  const std::lock_guard lock(closing());
+  sqlite3_close_v2(database);
+}
 
 Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& path, std::stop_token stop) {
   sqlite3* database = nullptr;
@@ -89,7 +118,7 @@ Expected<std::size_t, SqliteError> Connection::execute(std::string_view sql, con
     return Unexpected<SqliteError>({.message = "the statement returns rows"});
   }
   const auto changes_before = sqlite3_total_changes64(database_.get());
-  if (sqlite3_step(statement->get()) != SQLITE_DONE) return Unexpected<SqliteError>(last_error());
+  if (step(statement->get()) != SQLITE_DONE) return Unexpected<SqliteError>(last_error());
   return static_cast<std::size_t>(sqlite3_total_changes64(database_.get()) - changes_before);
 }
 
@@ -99,7 +128,7 @@ Expected<std::vector<Row>, SqliteError> Connection::query(std::string_view sql,
   if (!statement) return Unexpected<SqliteError>(statement.error());
   std::vector<Row> rows;
   int code;
-  while ((code = sqlite3_step(statement->get())) == SQLITE_ROW) rows.push_back(read_row(statement->get()));
+  while ((code = step(statement->get())) == SQLITE_ROW) rows.push_back(read_row(statement->get()));
   if (code != SQLITE_DONE) return Unexpected<SqliteError>(last_error());
   return rows;
 }
@@ -115,7 +144,9 @@ bool Connection::in_transaction() const {
 Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_view sql) {
   sqlite3_stmt* raw = nullptr;
   const char* rest = nullptr;
+  std::shared_lock lock(closing());
   const int code = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &raw, &rest);
+  lock.unlock();
   Statement statement(raw);
   if (code != SQLITE_OK) return Unexpected<SqliteError>(last_error());
   const auto end = static_cast<std::size_t>(rest - sql.data());

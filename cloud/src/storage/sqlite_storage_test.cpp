@@ -11,6 +11,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <fstream>
 #include <thread>
 
@@ -27,6 +28,29 @@ namespace fs = std::filesystem;
 using Kind = StorageError::Kind;
 using testing::ElementsAre;
 using testing::HasSubstr;
+
+std::atomic<bool> is_closing = false;
+
+int close_slowly(int file) {
+  is_closing = true;
+  is_closing.notify_all();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  return close(file);
+}
+
+// As another process finds it.
+bool is_locked(const fs::path& file) {
+  const pid_t child = fork();
+  if (child == 0) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    const bool is_free = fcntl(open(file.c_str(), O_RDWR), F_GETLK, &lock) == 0 && lock.l_type == F_UNLCK;
+    _exit(is_free ? 1 : 0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status == 0;
+}
 
 class Storage : public testing::Test {
  protected:
@@ -266,6 +290,22 @@ TEST_F(Storage, AddsAColumnToATableOfAnEarlierVersion) {
     EXPECT_EQ(status, 0);
     EXPECT_EQ(open()->select("t").value().size(), 8 + kept) << definition;
   }
+}
+
+// The system drops all locks of a process on a file when it closes the file.
+TEST_F(Storage, KeepsItsLockWhileAnotherThreadClosesTheFile) {
+  const auto storage = open();
+  auto other = open();
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(close_slowly));
+  std::jthread closer([&] { other.reset(); });
+  is_closing.wait(false);
+  EXPECT_TRUE(storage->execute_raw("BEGIN IMMEDIATE"));
+  closer.join();
+  system->xSetSystemCall(system, "close", nullptr);
+  EXPECT_TRUE(is_locked(file_));
+  EXPECT_TRUE(storage->commit_transaction());
+  EXPECT_FALSE(is_locked(file_));
 }
 
 // One damaged byte can change a name in the definition of a table.
