@@ -144,9 +144,8 @@ bool Connection::in_transaction() const {
 Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_view sql) {
   sqlite3_stmt* raw = nullptr;
   const char* rest = nullptr;
-  std::shared_lock lock(closing());
+  const std::shared_lock lock(closing());
   const int code = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &raw, &rest);
-  lock.unlock();
   Statement statement(raw);
   if (code != SQLITE_OK) return Unexpected<SqliteError>(last_error());
   const auto end = static_cast<std::size_t>(rest - sql.data());

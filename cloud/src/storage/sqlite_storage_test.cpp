@@ -11,8 +11,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <fstream>
+#include <semaphore>
 #include <thread>
 
 #include <fmt/format.h>
@@ -29,11 +29,10 @@ using Kind = StorageError::Kind;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-std::atomic<bool> is_closing = false;
+std::counting_semaphore closings(0);
 
 int close_slowly(int file) {
-  is_closing = true;
-  is_closing.notify_all();
+  closings.release();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   return close(file);
 }
@@ -299,7 +298,7 @@ TEST_F(Storage, KeepsItsLockWhileAnotherThreadClosesTheFile) {
   sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
   system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(close_slowly));
   std::jthread closer([&] { other.reset(); });
-  is_closing.wait(false);
+  closings.acquire();
   EXPECT_TRUE(storage->execute_raw("BEGIN IMMEDIATE"));
   closer.join();
   system->xSetSystemCall(system, "close", nullptr);
