@@ -8,6 +8,7 @@
 #include <mutex>
 #include <new>
 #include <shared_mutex>
+#include <type_traits>
 #include <utility>
 
 #include "utils/text/unicode.h"
@@ -18,24 +19,25 @@ namespace {
 // Held alone by whoever closes a connection, and shared by all who may take a lock on a file. When a process closes a
 // file, the system drops all locks that it has there. SQLite waits with that while another thread has one, but not for
 // one that is just being taken. Other processes would then roll back what is being written.
-std::shared_mutex& closing() {
-  static std::shared_mutex& mutex = *new std::shared_mutex;  // a host may exit while the SDK's threads run
-  // A forked child has none of the threads that hold it.
-  [[maybe_unused]] static const int renewed =
-      pthread_atfork(nullptr, nullptr, [] { new (&mutex) std::shared_mutex; });
-  return mutex;
-}
+constinit std::shared_mutex closing;
+
+// A forked child has none of the threads that hold it.
+[[maybe_unused]] const int renewed =
+    pthread_atfork(nullptr, nullptr, [] { new (&closing) std::shared_mutex; });
+
+// A host may exit while the SDK's threads run.
+static_assert(std::is_trivially_destructible_v<std::shared_mutex>);
 
 // Meanwhile others may close theirs.
 int wait_for_lock(void* patience, int looks) {
-  closing().unlock_shared();
+  closing.unlock_shared();
   const bool look_again = static_cast<Patience*>(patience)->sleep(looks);
-  closing().lock_shared();
+  closing.lock_shared();
   return look_again;
 }
 
 int step(sqlite3_stmt* statement) {
-  const std::shared_lock lock(closing());
+  const std::shared_lock lock(closing);
   return sqlite3_step(statement);
 }
 
@@ -66,7 +68,7 @@ Row read_row(sqlite3_stmt* statement) {
 }  // namespace
 
 void Connection::Close::operator()(sqlite3* database) const {
-  const std::lock_guard lock(closing());
+  const std::lock_guard lock(closing);
   sqlite3_close_v2(database);
 }
 
@@ -144,7 +146,7 @@ bool Connection::in_transaction() const {
 Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_view sql) {
   sqlite3_stmt* raw = nullptr;
   const char* rest = nullptr;
-  const std::shared_lock lock(closing());
+  const std::shared_lock lock(closing);
   const int code = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &raw, &rest);
   Statement statement(raw);
   if (code != SQLITE_OK) return Unexpected<SqliteError>(last_error());
