@@ -2,13 +2,10 @@
 #include "storage/connection.h"
 
 #include <fmt/format.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <mutex>
-#include <new>
 #include <shared_mutex>
-#include <type_traits>
 #include <utility>
 
 #include "utils/text/unicode.h"
@@ -16,29 +13,13 @@
 namespace talvo_sdk::storage {
 namespace {
 
-// Held alone by whoever closes a connection, and shared by all who may take a lock on a file. When a process closes a
-// file, the system drops all locks that it has there. SQLite waits with that while another thread has one, but not for
-// one that is just being taken. Other processes would then roll back what is being written.
-constinit std::shared_mutex closing;
-
-// A forked child has none of the threads that hold it.
-[[maybe_unused]] const int renewed =
-    pthread_atfork(nullptr, nullptr, [] { new (&closing) std::shared_mutex; });
-
-// A host may exit while the SDK's threads run.
-static_assert(std::is_trivially_destructible_v<std::shared_mutex>);
-
 // Meanwhile others may close theirs.
-int wait_for_lock(void* patience, int looks) {
-  closing.unlock_shared();
-  const bool look_again = static_cast<Patience*>(patience)->sleep(looks);
-  closing.lock_shared();
+int wait_for_lock(void* context, int looks) {
+  auto& patience = *static_cast<Patience*>(context);
+  patience.use().closing.unlock_shared();
+  const bool look_again = patience.sleep(looks);
+  patience.use().closing.lock_shared();
   return look_again;
-}
-
-int step(sqlite3_stmt* statement) {
-  const std::shared_lock lock(closing);
-  return sqlite3_step(statement);
 }
 
 int note_commit(void* patience) {
@@ -68,19 +49,20 @@ Row read_row(sqlite3_stmt* statement) {
 }  // namespace
 
 void Connection::Close::operator()(sqlite3* database) const {
-  const std::lock_guard lock(closing);
+  const std::lock_guard lock(*closing);
   sqlite3_close_v2(database);
 }
 
 Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& path, std::stop_token stop) {
+  auto patience = std::make_unique<Patience>(use_of(path), std::move(stop));
   sqlite3* database = nullptr;
   const int code = sqlite3_open_v2(
       path.c_str(), &database,
       SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
-  Connection connection(database);  // there is one even after a failure, and it knows the reason
+  Connection connection(std::move(patience),
+                        database);  // there is one even after a failure, and it knows the reason
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
   sqlite3_extended_result_codes(database, 1);
-  connection.patience_ = std::make_unique<Patience>(path, std::move(stop));
   sqlite3_busy_handler(database, wait_for_lock, connection.patience_.get());
   sqlite3_commit_hook(database, note_commit, connection.patience_.get());
   return connection;
@@ -120,7 +102,7 @@ Expected<std::size_t, SqliteError> Connection::execute(std::string_view sql, con
     return Unexpected<SqliteError>({.message = "the statement returns rows"});
   }
   const auto changes_before = sqlite3_total_changes64(database_.get());
-  if (step(statement->get()) != SQLITE_DONE) return Unexpected<SqliteError>(last_error());
+  if (step(*statement) != SQLITE_DONE) return Unexpected<SqliteError>(last_error());
   return static_cast<std::size_t>(sqlite3_total_changes64(database_.get()) - changes_before);
 }
 
@@ -130,7 +112,7 @@ Expected<std::vector<Row>, SqliteError> Connection::query(std::string_view sql,
   if (!statement) return Unexpected<SqliteError>(statement.error());
   std::vector<Row> rows;
   int code;
-  while ((code = step(statement->get())) == SQLITE_ROW) rows.push_back(read_row(statement->get()));
+  while ((code = step(*statement)) == SQLITE_ROW) rows.push_back(read_row(statement->get()));
   if (code != SQLITE_DONE) return Unexpected<SqliteError>(last_error());
   return rows;
 }
@@ -146,7 +128,7 @@ bool Connection::in_transaction() const {
 Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_view sql) {
   sqlite3_stmt* raw = nullptr;
   const char* rest = nullptr;
-  const std::shared_lock lock(closing);
+  const std::shared_lock lock(patience_->use().closing);
   const int code = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &raw, &rest);
   Statement statement(raw);
   if (code != SQLITE_OK) return Unexpected<SqliteError>(last_error());
@@ -173,6 +155,11 @@ Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_vie
     if (code != SQLITE_OK) return Unexpected<SqliteError>(last_error());
   }
   return statement;
+}
+
+int Connection::step(const Statement& statement) const {
+  const std::shared_lock lock(patience_->use().closing);
+  return sqlite3_step(statement.get());
 }
 
 SqliteError Connection::last_error() const {

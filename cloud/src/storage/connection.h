@@ -7,9 +7,11 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <shared_mutex>
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "storage/patience.h"
@@ -60,6 +62,7 @@ class Connection {
 
  private:
   struct Close {
+    std::shared_mutex* closing;
     void operator()(sqlite3* database) const;
   };
   struct Finalize {
@@ -67,10 +70,12 @@ class Connection {
   };
   using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
 
-  explicit Connection(sqlite3* database) : database_(database) {}
+  Connection(std::unique_ptr<Patience> patience, sqlite3* database)
+      : patience_(std::move(patience)), database_(database, Close{&patience_->use().closing}) {}
 
   Expected<Statement, SqliteError> prepare(std::string_view sql);
   Expected<Statement, SqliteError> prepare(std::string_view sql, const Parameters& parameters);
+  int step(const Statement& statement) const;
   SqliteError last_error() const;
 
   std::unique_ptr<Patience> patience_;  // SQLite knows its address

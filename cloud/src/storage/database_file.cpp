@@ -102,7 +102,7 @@ void remove_broken(const fs::path& path, const SqliteError& reason) {
 // own, so the file is opened all the same; only it isn't replaced then.
 Expected<Connection, SqliteError> open_or_replace(const fs::path& path, const std::stop_token& stop,
                                                   Check check) {
-  Patience patience(path, stop);
+  Patience patience(use_of(path), stop);
   {
     const FolderLock lock(path.parent_path(), FolderLock::Shared, patience);
     auto connection = open_and_check(path, stop, check);

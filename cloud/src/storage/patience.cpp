@@ -1,10 +1,7 @@
-// What the connections to one database have in common, found by its path.
+// See patience.h.
 #include "storage/patience.h"
 
 #include <chrono>
-#include <map>
-#include <mutex>
-#include <string>
 #include <thread>
 #include <utility>
 
@@ -20,26 +17,17 @@ constexpr std::chrono::milliseconds kStep{5};
 // Far longer than another writer needs for its rows. Whoever holds the lock until then may keep it for long.
 constexpr std::chrono::milliseconds kMoment{400};
 
-// Never destroyed, since a host may exit while the SDK's threads run.
-std::atomic<bool>& lost_patience(const std::filesystem::path& database) {
-  static std::mutex mutex;
-  static auto& databases = *new std::map<std::string, std::atomic<bool>>;
-  const std::lock_guard lock(mutex);
-  return databases[database.native()];
-}
-
 thread_local Haste* haste = nullptr;
 
 }  // namespace
 
-Patience::Patience(const std::filesystem::path& database, std::stop_token stop)
-    : stop_(std::move(stop)), lost_(lost_patience(database)) {}
+Patience::Patience(DatabaseUse& use, std::stop_token stop) : use_(use), stop_(std::move(stop)) {}
 
 // On a busy machine a step takes far longer than it should, so the time is measured.
 bool Patience::sleep(int looks) {
   if (looks == 0) slept_ = {};
-  if (slept_ >= kLongest) lost_ = true;
-  if (lost_ || stop_.stop_requested() || (haste && haste->gives_up(slept_))) return false;
+  if (slept_ >= kLongest) use_.patience_is_lost = true;
+  if (use_.patience_is_lost || stop_.stop_requested() || (haste && haste->gives_up(slept_))) return false;
   const auto start = steady_clock::now();
   std::this_thread::sleep_for(kStep);
   slept_ += steady_clock::now() - start;

@@ -4,27 +4,29 @@
 // again. A login, whose every step may need the database, would otherwise take that long with each of them.
 #pragma once
 
-#include <atomic>
 #include <chrono>
-#include <filesystem>
 #include <stop_token>
+
+#include "storage/database_use.h"
 
 namespace talvo_sdk::storage {
 
 class Patience {
  public:
   // Once the token has fired, nobody who has this object waits.
-  Patience(const std::filesystem::path& database, std::stop_token stop);
+  Patience(DatabaseUse& use, std::stop_token stop);
 
   // Between two looks at a lock: sleeps for a moment, and returns whether another look is worth it. `looks` tells
   // how many there were.
   bool sleep(int looks);
 
-  void tell_that_something_was_written() { lost_ = false; }
+  void tell_that_something_was_written() { use_.patience_is_lost = false; }
+
+  DatabaseUse& use() const { return use_; }
 
  private:
+  DatabaseUse& use_;
   const std::stop_token stop_;
-  std::atomic<bool>& lost_;                      // by all who use this database
   std::chrono::steady_clock::duration slept_{};  // since the first look
 };
 

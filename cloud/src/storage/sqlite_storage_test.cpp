@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <future>
 #include <semaphore>
 #include <thread>
 
@@ -35,6 +36,16 @@ int close_slowly(int file) {
   closings.release();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   return close(file);
+}
+
+std::counting_semaphore writings(0), may_write(0);
+
+int open_when_allowed(const char* file, int flags, int mode) {
+  if (std::string_view(file).ends_with("-journal")) {
+    writings.release();
+    may_write.acquire();
+  }
+  return open(file, flags, mode);
 }
 
 // As another process finds it.
@@ -305,6 +316,32 @@ TEST_F(Storage, KeepsItsLockWhileAnotherThreadClosesTheFile) {
   EXPECT_TRUE(is_locked(file_));
   EXPECT_TRUE(storage->commit_transaction());
   EXPECT_FALSE(is_locked(file_));
+}
+
+TEST_F(Storage, ClosesWhileAnotherDatabaseIsSlow) {
+  const auto slow = open();
+  ASSERT_TRUE(slow->write("k", "v"));
+  auto other = SqliteStorage::open(directory_.path() / "other").value();
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  system->xSetSystemCall(system, "open", reinterpret_cast<sqlite3_syscall_ptr>(open_when_allowed));
+  std::jthread writer([&] { EXPECT_TRUE(slow->write("k", "new")); });
+  writings.acquire();
+  const auto closed = std::async(std::launch::async, [&] { other.reset(); });
+  EXPECT_EQ(closed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+
+  // A forked child has no writer, so there it is the same for the slow one.
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(10);
+    open().reset();
+    _exit(0);
+  }
+  int status = -1;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  may_write.release();
+  writer.join();
+  system->xSetSystemCall(system, "open", nullptr);
 }
 
 // One damaged byte can change a name in the definition of a table.
