@@ -63,11 +63,10 @@ struct UserError {
 
   // Whether a service has refused the user, as far as its reply shows it.
   enum class Refusal : std::uint8_t {
-    None,          // no service has replied
-    Outage,        // it has failed, or a gateway has replied in its place
-    Doubtful,      // a gateway may have replied, and the kind tells nothing of the user
-    Certain,       // for the reason that the kind tells
-    Unauthorized,  // it doesn't take the token
+    None,      // no service has replied
+    Outage,    // it has failed, or a gateway has replied in its place
+    Doubtful,  // a gateway may have replied, and the kind tells nothing of the user
+    Certain,   // for the reason that the kind tells
   };
 
   UserError(Kind kind, std::string detail = {}) : kind(kind), detail(std::move(detail)) {}

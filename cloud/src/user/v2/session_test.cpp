@@ -164,6 +164,8 @@ TEST_F(OlderSession, AsksForTheLogoutWhenTheRefreshTokenIsRefusedOrHasExpired) {
       {401, "Invalid Credentials", "Token has expired"},
       {403, "User Not Authorized", "User Not Authorized"},
       {403, "User Not Authorized", "", R"({"message":"Forbidden"})"},  // of a gateway
+      {404, "Invalid Credentials", "", R"({"error":"no_route"})"},     // likewise
+      {404, "Invalid Credentials", "Token has expired", R"({"error":"invalid_grant"})"},
       {400, "Invalid Credentials", "", R"({"error":"temporarily_unavailable"})"},
       {400, "Invalid Credentials", "Token has expired",
        R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})"},

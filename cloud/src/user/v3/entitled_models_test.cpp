@@ -61,6 +61,7 @@ TEST(EntitledModels, AreRefusedWithTheUser) {
       {400, "", true, ""},                                                             // who knows
       {404, R"({"statusCode":404,"errorCode":"NOT_FOUND","message":""})", false, ""},  // perhaps the model
       {400, R"({"statusCode":400,"errorCode":"USER_DISABLED","message":""})", false, "User Disabled"},
+      {401, R"({"error":"invalid_token"})", false, ""},  // the next heartbeat has it renewed
       {401, "", false, "Your session has expired"},
   };
   for (const auto& [status, body, holds, reason] : cases) {

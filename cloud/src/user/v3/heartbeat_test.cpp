@@ -108,14 +108,13 @@ TEST(Heartbeat, EndsTheSessionWhenItCantGoOnAndInDoubtHasTheTokenRenewed) {
     std::string reason;  // of the end; empty: the session goes on
   } cases[] = {
       {401, "", "Your session has expired, sign in again"},
-      {401, R"({"status":401,"error":"Unauthorized"})",
-       "Unknown error:'Unrecognized OAuth2 error: ' occurred"},
       {400, code("AUTHENTICATION_REQUIRED"), "sign in"},
       {400, code("GROUP_MIGRATED"), "User Group Has Changed"},
       {400, code("USER_DISABLED"), "User Disabled"},
       {403, "", in_doubt},
       {403, R"({"message":"Forbidden"})", in_doubt},
       {400, "RBAC: access denied", in_doubt},
+      {401, R"({"status":401,"error":"Unauthorized"})", in_doubt},
       {404, code("NOT_FOUND"), in_doubt},
       {400, code("SERVER_ERROR"), ""},
       {404, "", ""},
