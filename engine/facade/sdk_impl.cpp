@@ -19,11 +19,13 @@ namespace {
 
 using xlink::TelemetryEventType;
 
-// The host may change its working directory while the SDK runs.
+// The host may change its working directory while the SDK runs. And no directory ends with a separator, or memory that
+// runs out while libstdc++ 12 adds a file's name to it would crash the host.
 std::string Absolute(const std::string& directory) {
   std::error_code error;
-  const std::string path = std::filesystem::absolute(directory, error);
-  return error ? directory : path;
+  const std::filesystem::path path = std::filesystem::absolute(directory, error);
+  if (error) return directory;
+  return path.has_filename() ? path : path.parent_path();
 }
 
 AppInitParams Normalised(AppInitParams params) {

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <memory>
+#include <string>
 #include <utility>
 
 namespace talvo::platform {
@@ -34,13 +35,17 @@ std::error_code MakeDirectories(const std::filesystem::path& path) {
 
 std::vector<std::filesystem::path> FilesIn(const std::filesystem::path& directory, std::error_code& error) {
   std::vector<std::filesystem::path> files;
+  // Each path is made from one text. To join two, where the first ends with a separator, libstdc++ 12 needs memory that
+  // it may not get, and then frees a wrong address.
+  std::string start = directory;
+  if (!start.ends_with('/')) start += '/';
   error.clear();
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(directory.c_str()), closedir);
   while (stream) {
     errno = 0;
     const dirent* const entry = readdir(stream.get());
     if (!entry) break;
-    std::filesystem::path path = directory / entry->d_name;
+    std::filesystem::path path = start + entry->d_name;
     std::error_code ignored;
     if (std::filesystem::is_regular_file(path, ignored)) files.push_back(std::move(path));
   }

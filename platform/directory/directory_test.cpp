@@ -18,6 +18,7 @@ namespace fs = std::filesystem;
 TEST(Directory, IsListedAndRemovedWithoutMemoryToo) {
   const support::TemporaryDirectory directory;
   const fs::path root = directory.path() / "root";
+  const fs::path with_separator = root / "";
   const fs::path file = root / "a name that is too long for a short string";
   fs::create_directories(root / "below");
   fs::create_symlink("nowhere", root / "dangling");
@@ -30,7 +31,7 @@ TEST(Directory, IsListedAndRemovedWithoutMemoryToo) {
   for (bool felt = true; felt;) {
     const support::MemoryShortage shortage(failures);
     try {
-      files = FilesIn(root, error);
+      files = FilesIn(with_separator, error);
     } catch (const std::bad_alloc&) {
       ++failures;
     }

@@ -27,7 +27,8 @@ ActivationEventData LogInAfresh(ITalvoAppSdk& sdk) {
 class OutOfMemoryTest : public testing::TestWithParam<long> {};
 
 TEST_P(OutOfMemoryTest, SpoilsNothingButTheCall) {
-  const Host host;
+  Host host;
+  host.params.storage_dir += '/';
   std::shared_ptr<ITalvoAppSdk> sdk;
   const std::function<void()> calls[] = {
       [&] { sdk = host.CreateSdk(); },  // also ends the last one
