@@ -19,8 +19,8 @@ namespace {
 
 using xlink::TelemetryEventType;
 
-// The host may change its working directory while the SDK runs. And no directory ends with a separator, or memory that
-// runs out while libstdc++ 12 adds a file's name to it would crash the host.
+// The host may change its working directory while the SDK runs. No directory keeps a separator at its end: when memory
+// runs out while libstdc++ 12 joins a file's name to one, it frees a wrong address.
 std::string Absolute(const std::string& directory) {
   std::error_code error;
   const std::filesystem::path path = std::filesystem::absolute(directory, error);

@@ -35,8 +35,8 @@ std::error_code MakeDirectories(const std::filesystem::path& path) {
 
 std::vector<std::filesystem::path> FilesIn(const std::filesystem::path& directory, std::error_code& error) {
   std::vector<std::filesystem::path> files;
-  // Each path is made from one text. To join two, where the first ends with a separator, libstdc++ 12 needs memory that
-  // it may not get, and then frees a wrong address.
+  // Each path is made from one text. When memory runs out while libstdc++ 12 joins a name to a path that ends with a
+  // separator, it frees a wrong address.
   std::string start = directory;
   if (!start.ends_with('/')) start += '/';
   error.clear();

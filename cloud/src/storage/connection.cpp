@@ -59,8 +59,7 @@ Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& 
   const int code = sqlite3_open_v2(
       path.c_str(), &database,
       SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
-  Connection connection(std::move(patience),
-                        database);  // there is one even after a failure, and it knows the reason
+  Connection connection(std::move(patience), database);  // even after a failure, whose reason it knows
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
   sqlite3_extended_result_codes(database, 1);
   sqlite3_busy_handler(database, wait_for_lock, connection.patience_.get());

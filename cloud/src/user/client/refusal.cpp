@@ -9,9 +9,9 @@ namespace {
 
 using Refusal = UserError::Refusal;
 
-// By the reason in the reply. A service may say there, with any status, that it has failed. A gateway that answers in its
-// place gives no reason, or one in another form, or repeats the status. One that finds no way to the service may also put
-// words of its own into the identity service's form.
+// By the reason in the reply. A service may say there, with any status, that it has failed. A gateway that answers in
+// its place gives no reason, or one in another form, or repeats the status. One that finds no way to the service may
+// put its own words into the identity service's form.
 Refusal refusal_by_reason(const http::HttpClientError& error) {
   if (const auto response = json::read<ErrorResponse>(error.detail))
     return response->error_code == "SERVER_ERROR" ? Refusal::Outage : Refusal::Certain;
