@@ -28,7 +28,7 @@ class OutOfMemoryTest : public testing::TestWithParam<long> {};
 
 TEST_P(OutOfMemoryTest, SpoilsNothingButTheCall) {
   Host host;
-  host.params.storage_dir += '/';
+  host.params.storage_dir += '/';  // as hosts may write it
   std::shared_ptr<ITalvoAppSdk> sdk;
   const std::function<void()> calls[] = {
       [&] { sdk = host.CreateSdk(); },  // also ends the last one

@@ -13,20 +13,6 @@
 namespace talvo_sdk::storage {
 namespace {
 
-// Meanwhile others may close theirs.
-int wait_for_lock(void* context, int looks) {
-  auto& patience = *static_cast<Patience*>(context);
-  patience.use().closing.unlock_shared();
-  const bool look_again = patience.sleep(looks);
-  patience.use().closing.lock_shared();
-  return look_again;
-}
-
-int note_commit(void* patience) {
-  static_cast<Patience*>(patience)->tell_that_something_was_written();
-  return 0;
-}
-
 bool is_locked(const SqliteError& error) {
   return error.code == SQLITE_BUSY || error.code == SQLITE_LOCKED;
 }
@@ -53,17 +39,37 @@ void Connection::Close::operator()(sqlite3* database) const {
   sqlite3_close_v2(database);
 }
 
+// Meanwhile others may close theirs.
+int Connection::wait_for_lock(void* context, int looks) {
+  auto& access = *static_cast<Access*>(context);
+  access.lock = {};
+  const bool look_again = access.patience.sleep(looks);
+  access.lock = std::shared_lock(access.closing);
+  return look_again;
+}
+
+// By now the connection has its lock on the file, for which SQLite itself puts off closing. So nobody has to wait for a
+// disk that takes long to write, or hangs.
+int Connection::note_commit(void* context) {
+  auto& access = *static_cast<Access*>(context);
+  access.patience.tell_that_something_was_written();
+  access.lock = {};
+  return 0;
+}
+
 Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& path, std::stop_token stop) {
-  auto patience = std::make_unique<Patience>(use_of(path), std::move(stop));
+  DatabaseUse& use = use_of(path);
+  auto access = std::make_unique<Access>(use.closing, Patience(use, std::move(stop)));
   sqlite3* database = nullptr;
   const int code = sqlite3_open_v2(
       path.c_str(), &database,
       SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
-  Connection connection(std::move(patience), database);  // even after a failure, whose reason it knows
+  // There is one even after a failure, and it knows the reason.
+  Connection connection(std::move(access), database);
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
   sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_handler(database, wait_for_lock, connection.patience_.get());
-  sqlite3_commit_hook(database, note_commit, connection.patience_.get());
+  sqlite3_busy_handler(database, wait_for_lock, connection.access_.get());
+  sqlite3_commit_hook(database, note_commit, connection.access_.get());
   return connection;
 }
 
@@ -127,8 +133,9 @@ bool Connection::in_transaction() const {
 Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_view sql) {
   sqlite3_stmt* raw = nullptr;
   const char* rest = nullptr;
-  const std::shared_lock lock(patience_->use().closing);
+  access_->lock = std::shared_lock(access_->closing);
   const int code = sqlite3_prepare_v2(database_.get(), sql.data(), static_cast<int>(sql.size()), &raw, &rest);
+  access_->lock = {};
   Statement statement(raw);
   if (code != SQLITE_OK) return Unexpected<SqliteError>(last_error());
   const auto end = static_cast<std::size_t>(rest - sql.data());
@@ -157,8 +164,10 @@ Expected<Connection::Statement, SqliteError> Connection::prepare(std::string_vie
 }
 
 int Connection::step(const Statement& statement) const {
-  const std::shared_lock lock(patience_->use().closing);
-  return sqlite3_step(statement.get());
+  access_->lock = std::shared_lock(access_->closing);
+  const int code = sqlite3_step(statement.get());
+  access_->lock = {};
+  return code;
 }
 
 SqliteError Connection::last_error() const {

@@ -61,6 +61,12 @@ class Connection {
   bool in_transaction() const;
 
  private:
+  // SQLite's callbacks know its address.
+  struct Access {
+    std::shared_mutex& closing;
+    Patience patience;
+    std::shared_lock<std::shared_mutex> lock = {};  // on `closing`
+  };
   struct Close {
     std::shared_mutex* closing;
     void operator()(sqlite3* database) const;
@@ -70,15 +76,18 @@ class Connection {
   };
   using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
 
-  Connection(std::unique_ptr<Patience> patience, sqlite3* database)
-      : patience_(std::move(patience)), database_(database, Close{&patience_->use().closing}) {}
+  Connection(std::unique_ptr<Access> access, sqlite3* database)
+      : access_(std::move(access)), database_(database, Close{&access_->closing}) {}
+
+  static int wait_for_lock(void* access, int looks);
+  static int note_commit(void* access);
 
   Expected<Statement, SqliteError> prepare(std::string_view sql);
   Expected<Statement, SqliteError> prepare(std::string_view sql, const Parameters& parameters);
   int step(const Statement& statement) const;
   SqliteError last_error() const;
 
-  std::unique_ptr<Patience> patience_;  // SQLite knows its address
+  std::unique_ptr<Access> access_;
   std::unique_ptr<sqlite3, Close> database_;
 };
 

@@ -22,8 +22,6 @@ class Patience {
 
   void tell_that_something_was_written() { use_.patience_is_lost = false; }
 
-  DatabaseUse& use() const { return use_; }
-
  private:
   DatabaseUse& use_;
   const std::stop_token stop_;

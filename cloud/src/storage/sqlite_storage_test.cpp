@@ -48,6 +48,13 @@ int open_when_allowed(const char* file, int flags, int mode) {
   return open(file, flags, mode);
 }
 
+// The journal goes at the end of a commit.
+int unlink_when_allowed(const char* file) {
+  writings.release();
+  may_write.acquire();
+  return unlink(file);
+}
+
 // As another process finds it.
 bool is_locked(const fs::path& file) {
   const pid_t child = fork();
@@ -302,10 +309,11 @@ TEST_F(Storage, AddsAColumnToATableOfAnEarlierVersion) {
   }
 }
 
-// The system drops all locks of a process on a file when it closes the file.
+// The system drops all locks of a process on a file when it closes the file, by whichever path that was opened.
 TEST_F(Storage, KeepsItsLockWhileAnotherThreadClosesTheFile) {
   const auto storage = open();
-  auto other = open();
+  fs::create_directory_symlink(".", directory_.path() / "link");
+  auto other = SqliteStorage::open(directory_.path() / "link").value();
   sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
   system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(close_slowly));
   std::jthread closer([&] { other.reset(); });
@@ -316,6 +324,22 @@ TEST_F(Storage, KeepsItsLockWhileAnotherThreadClosesTheFile) {
   EXPECT_TRUE(is_locked(file_));
   EXPECT_TRUE(storage->commit_transaction());
   EXPECT_FALSE(is_locked(file_));
+}
+
+TEST_F(Storage, ClosesWhileAnotherThreadWaitsForTheDisk) {
+  const auto storage = open();
+  ASSERT_TRUE(storage->write("k", "v"));
+  auto other = open();
+  sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+  system->xSetSystemCall(system, "unlink", reinterpret_cast<sqlite3_syscall_ptr>(unlink_when_allowed));
+  std::jthread writer([&] { EXPECT_TRUE(storage->write("k", "new")); });
+  writings.acquire();
+  const auto closed = std::async(std::launch::async, [&] { other.reset(); });
+  EXPECT_EQ(closed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  EXPECT_TRUE(is_locked(file_));
+  may_write.release();
+  writer.join();
+  system->xSetSystemCall(system, "unlink", nullptr);
 }
 
 TEST_F(Storage, ClosesWhileAnotherDatabaseIsSlow) {
