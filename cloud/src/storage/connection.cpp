@@ -35,7 +35,8 @@ Row read_row(sqlite3_stmt* statement) {
 }  // namespace
 
 void Connection::Close::operator()(sqlite3* database) const {
-  const std::lock_guard lock(*closing);
+  std::unique_lock<std::shared_mutex> lock;
+  if (closing) lock = std::unique_lock(*closing);
   sqlite3_close_v2(database);
 }
 
@@ -58,18 +59,20 @@ int Connection::note_commit(void* context) {
 }
 
 Expected<Connection, SqliteError> Connection::open(const std::filesystem::path& path, std::stop_token stop) {
-  DatabaseUse& use = use_of(path);
-  auto access = std::make_unique<Access>(use.closing, Patience(use, std::move(stop)));
-  sqlite3* database = nullptr;
+  sqlite3* opened = nullptr;
   const int code = sqlite3_open_v2(
-      path.c_str(), &database,
+      path.c_str(), &opened,
       SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
   // There is one even after a failure, and it knows the reason.
-  Connection connection(std::move(access), database);
+  Database database(opened, Close{nullptr});
+  DatabaseUse& use = use_of(path);  // not before: a link may have led to no file
+  database.get_deleter().closing = &use.closing;
+  Connection connection(std::make_unique<Access>(use.closing, Patience(use, std::move(stop))),
+                        std::move(database));
   if (code != SQLITE_OK) return Unexpected<SqliteError>(connection.last_error());
-  sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_handler(database, wait_for_lock, connection.access_.get());
-  sqlite3_commit_hook(database, note_commit, connection.access_.get());
+  sqlite3_extended_result_codes(opened, 1);
+  sqlite3_busy_handler(opened, wait_for_lock, connection.access_.get());
+  sqlite3_commit_hook(opened, note_commit, connection.access_.get());
   return connection;
 }
 

@@ -68,16 +68,17 @@ class Connection {
     std::shared_lock<std::shared_mutex> lock = {};  // on `closing`
   };
   struct Close {
-    std::shared_mutex* closing;
+    std::shared_mutex* closing;  // null until the file is known
     void operator()(sqlite3* database) const;
   };
+  using Database = std::unique_ptr<sqlite3, Close>;
   struct Finalize {
     void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
   };
   using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
 
-  Connection(std::unique_ptr<Access> access, sqlite3* database)
-      : access_(std::move(access)), database_(database, Close{&access_->closing}) {}
+  Connection(std::unique_ptr<Access> access, Database database)
+      : access_(std::move(access)), database_(std::move(database)) {}
 
   static int wait_for_lock(void* access, int looks);
   static int note_commit(void* access);
@@ -88,7 +89,7 @@ class Connection {
   SqliteError last_error() const;
 
   std::unique_ptr<Access> access_;
-  std::unique_ptr<sqlite3, Close> database_;
+  Database database_;
 };
 
 }  // namespace talvo_sdk::storage

@@ -2,18 +2,16 @@
 #include "storage/database_use.h"
 
 #include <pthread.h>
+#include <sys/stat.h>
 
 #include <new>
-#include <string>
-#include <system_error>
 
 namespace talvo_sdk::storage {
 namespace {
 
-namespace fs = std::filesystem;
-
 struct KnownDatabase {
-  const std::string name;
+  const dev_t device;
+  const ino_t inode;
   KnownDatabase* const next;
   DatabaseUse use = {};
 };
@@ -29,21 +27,15 @@ void renew_locks() {
 
 [[maybe_unused]] const int renewed = pthread_atfork(nullptr, nullptr, renew_locks);
 
-// The folder is there before the file.
-std::string name_of(const fs::path& database) {
-  std::error_code error;
-  const fs::path folder = fs::canonical(database.parent_path(), error);
-  return (error ? database.parent_path() : folder).native() + '/' + database.filename().native();
-}
-
 }  // namespace
 
-DatabaseUse& use_of(const fs::path& database) {
-  const std::string name = name_of(database);
+DatabaseUse& use_of(const std::filesystem::path& database) {
+  struct stat file {};  // stays empty while there is none
+  stat(database.c_str(), &file);
   for (KnownDatabase* first = databases;;) {
     for (KnownDatabase* known = first; known; known = known->next)
-      if (known->name == name) return known->use;
-    auto* const added = new KnownDatabase{name, first};
+      if (known->device == file.st_dev && known->inode == file.st_ino) return known->use;
+    auto* const added = new KnownDatabase{file.st_dev, file.st_ino, first};
     if (databases.compare_exchange_strong(first, added)) return added->use;
     delete added;  // another thread has added one
   }

@@ -17,7 +17,7 @@ struct DatabaseUse {
   std::shared_mutex closing;
 };
 
-// It stays until the process ends, and is the same for each way to write the path.
+// It stays until the process ends, and is the same for each name by which the file can be reached.
 DatabaseUse& use_of(const std::filesystem::path& database);
 
 }  // namespace talvo_sdk::storage

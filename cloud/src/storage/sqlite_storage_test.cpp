@@ -309,21 +309,53 @@ TEST_F(Storage, AddsAColumnToATableOfAnEarlierVersion) {
   }
 }
 
-// The system drops all locks of a process on a file when it closes the file, by whichever path that was opened.
+// The system drops all locks of a process on a file when it closes the file, by whichever name that was opened.
 TEST_F(Storage, KeepsItsLockWhileAnotherThreadClosesTheFile) {
-  const auto storage = open();
-  fs::create_directory_symlink(".", directory_.path() / "link");
-  auto other = SqliteStorage::open(directory_.path() / "link").value();
+  const fs::path folder = directory_.path() / "folder", other_folder = directory_.path() / "other";
+  const fs::path file = folder / "talvo.db", other_file = other_folder / "talvo.db";
+  std::unique_ptr<SqliteStorage> other;
+  const std::pair<std::string, std::function<void()>> ways[] = {
+      {"link to the folder",
+       [&] {
+         fs::create_directory(folder);
+         fs::create_directory_symlink(folder, other_folder);
+         other = SqliteStorage::open(other_folder).value();
+       }},
+      {"link to a new file",
+       [&] {
+         for (const fs::path& path : {folder, other_folder}) fs::create_directory(path);
+         fs::create_symlink(file, other_file);
+         other = SqliteStorage::open(other_folder).value();
+       }},
+      {"hard link",
+       [&] {
+         other = SqliteStorage::open(other_folder).value();
+         fs::create_directory(folder);
+         fs::create_hard_link(other_file, file);
+       }},
+      {"move of the folder",
+       [&] {
+         other = SqliteStorage::open(other_folder).value();
+         fs::rename(other_folder, folder);
+       }},
+  };
   sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
-  system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(close_slowly));
-  std::jthread closer([&] { other.reset(); });
-  closings.acquire();
-  EXPECT_TRUE(storage->execute_raw("BEGIN IMMEDIATE"));
-  closer.join();
-  system->xSetSystemCall(system, "close", nullptr);
-  EXPECT_TRUE(is_locked(file_));
-  EXPECT_TRUE(storage->commit_transaction());
-  EXPECT_FALSE(is_locked(file_));
+  for (const auto& [way, open_other] : ways) {
+    SCOPED_TRACE(way);
+    open_other();
+    const auto storage = SqliteStorage::open(folder).value();
+    ASSERT_TRUE(storage->write("k", "v"));  // the first time SQLite also opens and closes another file
+    system->xSetSystemCall(system, "close", reinterpret_cast<sqlite3_syscall_ptr>(close_slowly));
+    std::jthread closer([&] { other.reset(); });
+    closings.acquire();
+    EXPECT_TRUE(storage->execute_raw("BEGIN IMMEDIATE"));
+    closer.join();
+    system->xSetSystemCall(system, "close", nullptr);
+    EXPECT_TRUE(is_locked(file));
+    EXPECT_TRUE(storage->commit_transaction());
+    EXPECT_FALSE(is_locked(file));
+    for (const fs::path& path : {folder, other_folder}) fs::remove_all(path);
+  }
 }
 
 TEST_F(Storage, ClosesWhileAnotherThreadWaitsForTheDisk) {
