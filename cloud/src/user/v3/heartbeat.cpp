@@ -18,7 +18,7 @@ constexpr std::chrono::seconds kUsualHeartbeatInterval{120};
 bool UserV3::start_heartbeat() {
   const std::lock_guard lock(ref_->mutex);
   if (ref_->heartbeat_task) log.info("Stopping existing heartbeat");
-  ref_->is_in_doubt = false;
+  ref_->is_confirmed = false;
   const std::uint64_t seconds = ref_->entitlements ? ref_->entitlements->settings.hb_frequency_in_seconds : 0;
   ref_->heartbeat_task = tasks::RepeatingTaskBuilder{.period = sound_period(seconds, kUsualHeartbeatInterval),
                                                      .delay_first_run = true}
@@ -33,7 +33,7 @@ void UserV3::heartbeat(const std::stop_token& stop) {
   const auto auth = authorize(stop);
   const Result result =
       auth.and_then([&](const Authorization& auth) { return heartbeat_iteration(auth, stop); });
-  if (result) ref_->is_in_doubt = false;
+  if (result) ref_->is_confirmed = false;
   if (result || stop.stop_requested()) return;
   const UserError& error = result.error();
   log.error("Heartbeat failed: {}", error.text());
@@ -41,7 +41,7 @@ void UserV3::heartbeat(const std::stop_token& stop) {
   if (says_session_is_over(error)) return heed_refusal(error, *auth);
   // Once in a row, which may last for hours: each renewal voids the refresh token, and its reply may get lost.
   const bool is_refused = error.refusal >= UserError::Refusal::Doubtful;
-  if (is_refused && !ref_->is_in_doubt.exchange(true)) confirm_user(*auth, stop);
+  if (is_refused && !ref_->is_confirmed) ref_->is_confirmed = confirm_user(*auth, stop);
 }
 
 // Once the token has fired, the iteration ends without a message: a logout waits for its end, and nobody may

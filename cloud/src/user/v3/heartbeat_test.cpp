@@ -152,7 +152,7 @@ TEST(Heartbeat, HasTheTokenRenewedOnceInARowOfRefusals) {
     int renewal;  // its status
     std::size_t renewals;
     bool ends;
-  } cases[] = {{"r1", 200, 1, false}, {"r1", 503, 1, false}, {"r1", 400, 1, true}, {"", 200, 0, false}};
+  } cases[] = {{"r1", 200, 1, false}, {"r1", 503, 3, false}, {"r1", 400, 1, true}, {"", 200, 0, false}};
   for (const auto& [refresh_token, renewal, renewals, ends] : cases) {
     BeatingClient client(refresh_token);
     client.server.on(kHeartbeat, Reply{.status = 403});

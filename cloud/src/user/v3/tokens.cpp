@@ -162,14 +162,15 @@ bool UserV3::can_be_renewed(const UserCredential& credential) const {
 
 // After a refusal that may be a gateway's, or about something else in the request. The renewal of the token asks for
 // nothing but the user, and ends the session when it is refused. When it fails otherwise, or can't be tried, the old token
-// still holds.
-void UserV3::confirm_user(const Authorization& refused, const std::stop_token& stop) {
+// still holds. False when it has failed and nobody has judged the user.
+bool UserV3::confirm_user(const Authorization& refused, const std::stop_token& stop) {
   const auto is_due = [&] {
     const std::lock_guard lock(ref_->mutex);
     return is_current(refused) && can_be_renewed(*ref_->credential_store.value);
   };
-  (void)ref_->refresh_lock.renew_if_due(
+  const Result renewed = ref_->refresh_lock.renew_if_due(
       is_due, [this] { return refresh_access_token(); }, stop);
+  return renewed || refuses_user(renewed.error());
 }
 
 }  // namespace talvo_sdk::user::v3

@@ -157,7 +157,7 @@ class UserV3 : public ApiClient, private EventSender {
   bool is_current(const Authorization& authorization) const;
   void heed_refusal(const UserError& refusal, const Authorization& refused) const;
   bool can_be_renewed(const UserCredential& credential) const;
-  void confirm_user(const Authorization& refused, const std::stop_token& stop);
+  bool confirm_user(const Authorization& refused, const std::stop_token& stop);
   Expected<IssuedTokens, UserError> renew_tokens(const UserCredential& credential,
                                                  const std::string& api_key) const;
   Expected<IssuedTokens, UserError> oauth2_token_refresh(const std::string& refresh_token) const;

@@ -29,7 +29,7 @@ namespace talvo_sdk::user::v3 {
 
 struct UserV3::UserV3Ref {
   std::atomic<bool> is_activated = false;
-  std::atomic<bool> is_in_doubt = false;                // since the first of a row of refused heartbeats
+  std::atomic<bool> is_confirmed = false;               // the user, in a row of refused heartbeats
   endpoint::EndpointTelemetryEvent endpoint_telemetry;  // guards itself
 
   RefreshLock refresh_lock;
