@@ -26,10 +26,11 @@ constexpr std::chrono::milliseconds kFrameTime(10);
 constexpr int kSilentFrames = 100;  // at most, after the last input
 using Frame = std::array<float, kRate / 100>;
 
-// A model that has to be downloaded is told twice: not ready, and later ready.
+// The processor below doesn't follow the group's choice: it runs the newest file in MODELS. A model that has
+// to be downloaded is told twice: not ready, and later ready.
 void PrintModels(const std::vector<talvo::ModelReadyStatus>& models) {
   for (const talvo::ModelReadyStatus& model : models) {
-    std::cerr << "model " << talvo::GetEnumName(model.model_type) << ' ' << model.model_version
+    std::cerr << "chosen by the group: " << talvo::GetEnumName(model.model_type) << ' ' << model.model_version
               << (model.is_outbound ? " for the microphone: " : " for the speaker: ")
               << (model.is_ready ? "ready" : "not ready") << std::endl;
   }

@@ -204,7 +204,7 @@ struct EntitledModelParam {
   std::string param_value;
 };
 
-// A model that the user may run.
+// A model that the user may run. No operation gives one: the SDK itself asks when a host wants a processor.
 struct EntitledModel {
   std::string feature_key;
   std::string feature_name;

@@ -45,7 +45,8 @@ struct SdkEvents {
   std::function<void(const TranscriptEventData&)> transcript_notify;
   std::function<void(const LanguageRouteEventData&)> language_route_notify;
   std::function<void(const SpeechLatencyEventData&)> speech_latency_notify;
-  // Models became ready for use, or ceased to be.
+  // Models that the user's group has chosen became ready for use, or ceased to be. Audio processors don't
+  // follow that choice: they run the newest ones in `models_dir`.
   std::function<void(const std::vector<ModelReadyStatus>&)> model_ready_notify;
   // A model was loaded for one of the SDK's own devices; an audio processor's is not told.
   std::function<void(const ModelLoadEventData&)> model_load_notify;

@@ -58,9 +58,9 @@ struct CloudInferencingParams {
 };
 
 struct AudioAttributes {
-  std::uint32_t sampling_rate = 0;  // Hz, of all frames in and out; always to be set
-  std::uint16_t channels = 1;       // 1 or 2, likewise
-  std::string model_name;           // `ml_model_key` of an entitled model; empty for language translation
+  std::uint32_t sampling_rate = 0;  // Hz, of all frames in and out, from 8000 to 192000; always to be set
+  std::uint16_t channels = 1;       // 1 or 2, likewise; two are mixed, and come back alike
+  std::string model_name;           // such as "nc"; the vendor tells the names; empty for language translation
   bool cloud_inferencing = true;    // on the vendor's servers; false: on this machine, with local model files
   CloudInferencingParams cloud_inferencing_params;
   // Tells when the servers are connected or lost. Frames pass unchanged until the state is RUNNING. That no
@@ -130,6 +130,8 @@ class IAudioProcessor {
   // went in, or less where it makes up for a stall in a pause. The returned samples are valid until the next
   // call on this processor. After the last input push silence until as many samples have come out as went in,
   // for a second at most.
+  //
+  // So the voice comes back late: by 40 to 66 ms with the packaged noise suppressor, and least at 16 kHz.
   virtual AudioFrame ProcessFrame(const AudioFrame& frame) = 0;
 };
 

@@ -27,6 +27,9 @@
 // In a forked child the parent's SDK fails at once in all that it is asked, and letting go of it does nothing.
 // The child may create its own, but it is better to fork first.
 //
+// "The SDK's own devices" are a virtual microphone and a virtual speaker, which other programs choose in place
+// of the real ones. This system doesn't have them.
+//
 // Several SDKs may live in one process. They share one log, in the first one's directory, and the addresses
 // of the servers that convert sound, which each login and heartbeat sets for all. The log ends with the last
 // SDK; one that is created after that has none.
@@ -52,7 +55,7 @@ class TALVO_CPP_API ITalvoSdk {
 
   // The machine's sound devices, without the SDK's own. On this system the SDK sees none.
   virtual std::vector<AudioDevice> GetAudioDevices() = 0;
-  // Conversion of the SDK's own devices; there are none on this system, so this only logs a warning.
+  // Conversion of the SDK's own devices. Without them this only logs a warning.
   virtual void Synthesis(const SynthesisParams& params) = 0;
 
   // ---- Logins: activation_notify. While a user is logged in, every further login fails.
@@ -76,7 +79,7 @@ class TALVO_CPP_API ITalvoSdk {
 
   virtual std::string GetVersion() = 0;
   // The microphone's model for each voice product that has one: the group's choice, or else the best one that
-  // came with the program.
+  // came with the program. Audio processors don't follow that choice: they run the newest in `models_dir`.
   virtual std::map<ModelType, std::string> GetModelVersions() = 0;
 
   // ---- Enrolment: accent translation learns the user's own voice from a recording, of a minute at most.
@@ -118,7 +121,8 @@ class TALVO_CPP_API ITalvoAppSdk : public ITalvoSdk {
   //    16     the totals of processed sound, by which the customer is billed; the SDK sends these itself
   // A text that can't be read changes nothing.
   virtual void SendTelemetryEvent(std::uint8_t event_type, const std::string& json) = 0;
-  // The proxy that the SDK would use; empty for none.
+  // The proxy that the desktop's settings name; on this system always empty. Requests go through the one that
+  // the environment names, which isn't told here.
   virtual std::string GetProxyForURL(const std::string& url) = 0;
   virtual void UpdatePreference(const PreferenceUpdate& update) = 0;
 

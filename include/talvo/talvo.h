@@ -429,7 +429,8 @@ typedef struct talvo_sdk_events {
   void (*transcript_notify)(const talvo_transcript_event_data* transcript, void* user_data);
   void (*language_route_notify)(const talvo_language_route_event_data* route, void* user_data);
   void (*speech_latency_notify)(const talvo_speech_latency_event_data* latency, void* user_data);
-  /* Models became ready for use, or ceased to be. */
+  /* Models that the user's group has chosen became ready for use, or ceased to be. Processors don't follow
+     that choice: they run the newest ones in `models_dir`. */
   void (*model_ready_notify)(const talvo_model_ready_status* models, size_t count, void* user_data);
   /* A model was loaded for one of the SDK's own devices; an audio processor's is not told. */
   void (*model_load_notify)(const talvo_model_load_event_data* load, void* user_data);
@@ -465,7 +466,7 @@ TALVO_API int talvo_sdk_destroy(talvo_sdk* sdk);
 TALVO_API int talvo_sdk_get_version(talvo_sdk* sdk, char** version);
 
 /* The microphone's model for each voice product that has one: the group's choice, or else the best one that
-   came with the program. */
+   came with the program. Processors don't follow that choice: they run the newest one in `models_dir`. */
 TALVO_API int talvo_sdk_get_model_versions(talvo_sdk* sdk, talvo_model_version_list** versions);
 
 /* Logins. While a user is logged in, every further one fails. */
@@ -536,9 +537,9 @@ typedef struct talvo_cloud_inferencing_params {
 } talvo_cloud_inferencing_params;
 
 typedef struct talvo_audio_attributes {
-  uint32_t sampling_rate; /* Hz, of all frames in and out; always to be set */
-  uint16_t channels;      /* 1 or 2, likewise */
-  const char* model_name; /* such as "nc"; null for language translation */
+  uint32_t sampling_rate; /* Hz, of all frames in and out, from 8000 to 192000; always to be set */
+  uint16_t channels;      /* 1 or 2, likewise; two are mixed, and come back alike */
+  const char* model_name; /* such as "nc", as the vendor tells; null for language translation */
   bool cloud_inferencing; /* on the vendor's servers; false: on this machine, with local model files */
   talvo_cloud_inferencing_params cloud_inferencing_params;
   /* Tells when the servers are connected or lost. Frames pass unchanged until the state is
@@ -610,7 +611,10 @@ TALVO_API int talvo_processor_process_frame(talvo_processor* processor, const ta
    lost when it is destroyed inside any callback, and when the SDK ends first. */
 TALVO_API int talvo_processor_destroy(talvo_processor* processor);
 
-/* ---- The SDK's own devices --------------------------------------------------------------------------- */
+/* ---- The SDK's own devices ---------------------------------------------------------------------------
+
+   A virtual microphone and a virtual speaker, which other programs choose in place of the real ones. This
+   system doesn't have them. */
 
 typedef struct talvo_synthesis_params {
   bool enable;
@@ -626,7 +630,7 @@ typedef struct talvo_synthesis_params {
 /* Off, for the microphone. */
 TALVO_API talvo_synthesis_params talvo_synthesis_params_default(void);
 
-/* There are no such devices on this system, so this only logs a warning. */
+/* Without such devices this only logs a warning. */
 TALVO_API int talvo_sdk_synthesis(talvo_sdk* sdk, const talvo_synthesis_params* params);
 
 /* The machine's sound devices, without the SDK's own. On this system the list is empty. */
