@@ -80,8 +80,8 @@ void DefineAudioFrame(nb::module_& module) {
   nb::class_<PyAudioFrame>(module, "AudioFrame", nb::type_slots(slots),
                            "A chunk of interleaved PCM audio, used for both processor input and processed "
                            "output.\n\nThe sample rate and channel count are fixed for the whole session by "
-                           "the AudioAttributes passed to create_audio_processor. samples is a non-owning "
-                           "view; the data must remain valid for the duration of the call.")
+                           "the AudioAttributes passed to create_audio_processor. A frame refers to the "
+                           "array that it was made from; one that process_frame returns has a copy.")
       .def(nb::init<ArrayArgument>(), nb::arg("samples"),
            "Take the samples from a NumPy array or any other buffer: floats in the range -1 to 1. Numbers of "
            "another type are converted one by one and not scaled, so divide 16-bit integers by 32768 first.")
@@ -89,8 +89,8 @@ void DefineAudioFrame(nb::module_& module) {
                    "Number of frames (samples per channel) available at samples.")
       .def_prop_ro("samples", &GetSamples,
                    "Interleaved IEEE float32 PCM (input and processed output), at the session's configured "
-                   "sample rate and channel count. Exposed as a zero-copy float32 memoryview valid only "
-                   "while the frame is alive; copy to retain.");
+                   "sample rate and channel count. Exposed as a zero-copy float32 memoryview, which keeps "
+                   "the frame alive.");
 }
 
 }  // namespace talvo::python

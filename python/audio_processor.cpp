@@ -43,8 +43,7 @@ void DefineAudioProcessor(nb::module_& module) {
            "Push one chunk of raw PCM, at the pace of speech and a tenth of a second at most, and return the "
            "processed AudioFrame. Output lags input, so early calls return an empty frame (frame_count == 0) "
            "while the engine primes; after the last real input, push silence until as many samples have come "
-           "out as went in, for a second at most. The returned samples are valid only until the next "
-           "process_frame call.")
+           "out as went in, for a second at most. The returned samples are a copy, and stay valid.")
       .def("close", &AudioProcessor::close,
            "Stop and tear down the processor (joins the SDK output thread with the GIL released). "
            "Idempotent; called automatically on context exit.")

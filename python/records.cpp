@@ -126,8 +126,8 @@ void DefineAudioAttributes(nb::module_& module) {
               "inference; ignored for local inference.")
       .def_prop_rw("audio_pipeline_state_notify", &ReadCallback<AudioAttributes>, &SetStateCallback,
                    "Invoked with the current PipelineState as the processor's remote pipeline connects / "
-                   "disconnects. Start pumping frames only once kRunning is reported; frames pushed earlier "
-                   "pass through unprocessed.");
+                   "disconnects. Frames pushed before RUNNING is reported pass through unprocessed. Never "
+                   "invoked with local inference: start pumping frames at once.");
 }
 
 void DefineTranscripts(nb::module_& module) {
@@ -141,8 +141,7 @@ void DefineTranscripts(nb::module_& module) {
               "Confidence of the segment, in the range [0.0, 1.0].")
       .def_rw("text", &TranscriptSegment::text, "Segment text. Always populated (unredacted).")
       .def_rw("redacted_text", &TranscriptSegment::redacted_text,
-              "PII-redacted variant of text. Populated for ASR only when redaction is enabled via "
-              "ASRAttributes.redaction; empty for the language-translation use case.");
+              "PII-redacted variant of text. Always empty in Python, which has no ASR.");
 
   nb::class_<TranscriptData>(module, "TranscriptData",
                              "Transcript payload for a single kind (transcription or translation).")
@@ -191,14 +190,14 @@ void DefineProcessorAttributes(nb::module_& module) {
   nb::class_<ProcessorAttributes>(
       module, "ProcessorAttributes",
       "Attributes passed to Sdk.create_audio_processor. Always configures the audio-processing path via "
-      "audio_attributes; when asr_attributes is also set, the processor runs the ASR/QSI path instead.")
+      "audio_attributes; lt_config takes the place of a model name.")
       .def("__init__", &InitProcessorAttributes, "audio_attributes"_a, "lt_config"_a = nb::none())
       .def_rw("audio_attributes", &ProcessorAttributes::audio_attributes,
               "Audio-processing configuration (model, output format, sink).")
-      .def_rw("lt_config", &ProcessorAttributes::lt_config, nb::rv_policy::copy,
-              nb::for_setter(nb::arg().none()),
-              "Language Translation config, forwarded to the pipeline when the model resolved from "
-              "audio_attributes.model_name is a Language Translation model. None otherwise.");
+      .def_rw(
+          "lt_config", &ProcessorAttributes::lt_config, nb::rv_policy::copy, nb::for_setter(nb::arg().none()),
+          "Language Translation config, in place of a model: leave audio_attributes.model_name empty. None "
+          "otherwise.");
 }
 
 }  // namespace
