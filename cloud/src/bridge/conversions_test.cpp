@@ -12,7 +12,7 @@ namespace enums = types::enums;
 namespace structs = types::structs;
 
 TEST(ToBridge, MarksWhatALoginLacks) {
-  const ffi::ActivationEventData empty = to_bridge(structs::ActivationEventData());
+  const xlink::ActivationEventData empty = to_bridge(structs::ActivationEventData());
   EXPECT_FALSE(empty.success);
   EXPECT_EQ(static_cast<int>(empty.error_type), 22);
   EXPECT_EQ(empty.preferences.voice, enums::VoiceType::Unknown);
@@ -37,7 +37,7 @@ TEST(ToBridge, CarriesALoginWhole) {
   login.preferences.speaker_enrollment = {"at", "embedding", "v"};
   login.workspace_id = 7;
 
-  const ffi::ActivationEventData data = to_bridge(login);
+  const xlink::ActivationEventData data = to_bridge(login);
   EXPECT_TRUE(data.success);
   EXPECT_EQ(data.user.id, "u");
   EXPECT_TRUE(data.has_sdk_features);
@@ -60,7 +60,7 @@ TEST(ToBridge, CarriesALoginWhole) {
 TEST(ToBridge, ShowsModelsByVersionAndPath) {
   structs::ModelInfo model{.model_type = enums::ModelType::AccentTranslation, .model_version = "x"};
   model.destination_path = "/m\xFF/AT2.1.OV.hdf5";
-  const ffi::SelectedModelsEventData selected = to_bridge(structs::SelectedModelsEventData{{model, {}}});
+  const xlink::SelectedModelsEventData selected = to_bridge(structs::SelectedModelsEventData{{model, {}}});
   ASSERT_EQ(selected.models.size(), 2);
   EXPECT_EQ(selected.models[0].model_version, "2.1");
   EXPECT_EQ(selected.models[0].destination_path, "/m\uFFFD/AT2.1.OV.hdf5");
@@ -71,7 +71,7 @@ TEST(ToBridge, MergesAbsentAndEmptyInsights) {
   structs::InsightsData insights{.call_id = "c"};
   insights.summary = {"text", structs::InsightsFeedback{"4", std::nullopt}};
   insights.alerts.emplace().push_back({"type", "content", {}});
-  const ffi::CallInsightsEventData event = to_bridge(structs::CallInsightsEventData{{}, "asked", insights});
+  const xlink::CallInsightsEventData event = to_bridge(structs::CallInsightsEventData{{}, "asked", insights});
   EXPECT_EQ(event.call_id, "asked");
   EXPECT_EQ(event.data.call_id, "c");
   EXPECT_EQ(event.data.start_time, "");

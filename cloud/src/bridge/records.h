@@ -254,10 +254,3 @@ struct CallInsightsEventData {
 };
 
 }  // namespace talvo_sdk::xlink
-
-namespace talvo_sdk {
-
-// What the cloud half calls the same records.
-namespace ffi = xlink;
-
-}  // namespace talvo_sdk

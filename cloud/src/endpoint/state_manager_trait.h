@@ -1,5 +1,5 @@
-// What the account client and the user service ask of the keeper of the endpoint's live state: they tell it who
-// is logged in and what the engine half reports, and it tells the services.
+// What the account client asks of the keeper of the endpoint's live state: the client tells it who is logged in and
+// what the engine half reports, and it tells the services.
 //
 // Calls come from several threads at once, and sometimes with a lock of the account client held: they never
 // call back into it. Only those that say so wait for the network, for up to five seconds a post, and none does

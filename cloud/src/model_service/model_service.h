@@ -41,7 +41,7 @@ struct ModelDirectories {
 struct ModelSelection {
   std::vector<ModelInfo> models;
   std::optional<download::DownloadTimeWindow> time_window = {};
-  std::optional<std::uint64_t> speed_limit_in_kbps = {};
+  std::optional<std::uint64_t> speed_limit_in_kbps = {};  // KiB per second
 };
 
 // Whether a name from a service may become that of a model file: it leads nowhere but to one file of a

@@ -35,7 +35,7 @@ struct DownloadTask {
   std::string url;
   std::filesystem::path destination;  // in a directory that exists
   Check check = {};                   // none: any file will do
-  // Limits up to 4000 become a pause after every 4 KiB. 0 is no limit.
+  // In KiB per second, whatever the name says. Limits up to 4000 become a pause after every 4 KiB. 0 is no limit.
   std::optional<std::uint64_t> speed_limit_in_kbps = {};
   std::function<void(const DownloadProgress&)> on_progress = {};  // after each chunk, on the caller's thread
 };
