@@ -60,7 +60,7 @@ struct CloudInferencingParams {
 struct AudioAttributes {
   std::uint32_t sampling_rate = 0;  // Hz, of all frames in and out, from 8000 to 192000; always to be set
   std::uint16_t channels = 1;       // 1 or 2, likewise; two are mixed, and come back alike
-  std::string model_name;           // such as "nc"; the vendor tells the names; empty for language translation
+  std::string model_name;           // such as "nc", as the vendor tells; empty for language translation
   bool cloud_inferencing = true;    // on the vendor's servers; false: on this machine, with local model files
   CloudInferencingParams cloud_inferencing_params;
   // Tells when the servers are connected or lost. Frames pass unchanged until the state is RUNNING. That no
