@@ -39,7 +39,8 @@ void UserV3::heartbeat(const std::stop_token& stop) {
   log.error("Heartbeat failed: {}", error.text());
   if (!auth) return;  // a renewal that is refused ends the session itself
   if (says_session_is_over(error)) return heed_refusal(error, *auth);
-  // Once in a row, which may last for hours: each renewal voids the refresh token, and its reply may get lost.
+  // Once in a row, which may last for hours: each renewal voids the refresh token, and its reply may get lost. One that
+  // met an outage doesn't count, or the service might refuse the old token until it expires.
   const bool is_refused = error.refusal >= UserError::Refusal::Doubtful;
   if (is_refused && !ref_->is_confirmed) ref_->is_confirmed = confirm_user(*auth, stop);
 }

@@ -162,7 +162,7 @@ bool UserV3::can_be_renewed(const UserCredential& credential) const {
 
 // After a refusal that may be a gateway's, or about something else in the request. The renewal of the token asks for
 // nothing but the user, and ends the session when it is refused. When it fails otherwise, or can't be tried, the old token
-// still holds. False when it has failed and nobody has judged the user.
+// still holds. Returns whether the user has been judged, or can't be.
 bool UserV3::confirm_user(const Authorization& refused, const std::stop_token& stop) {
   const auto is_due = [&] {
     const std::lock_guard lock(ref_->mutex);
